@@ -169,3 +169,9 @@ export const ReturnFromPayment = {
     result: Type.Optional(Type.Enum(["paid", "closed"])),
   }),
 } satisfies Endpoint;
+
+/** For the provider, who tells here that something has happened. It is asked what. */
+export const HearOfPayment = {
+  route: "POST /payments/:id/notification",
+  params: pathId<"payment">(),
+} satisfies Endpoint;

@@ -27,6 +27,7 @@ export const COOLING_OFF_DAYS = 7;
 /** So long after a deletion its identity cannot be verified again: no month's boards pay one person twice. */
 export const IDENTITY_REST_DAYS = 30;
 export const WECHAT_CODE_MINUTES = 10;
+export const MINUTES_TO_PAY = 25;
 
 export function addMinutes(date: Date, minutes: number): Date {
   return new Date(date.getTime() + minutes * MINUTE_MS);

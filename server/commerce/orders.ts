@@ -16,10 +16,10 @@ import { transact } from "../http/transact";
 import { payFromBounty } from "../ledger/bounty";
 import { configuration } from "../records/configuration";
 import { deliver, giveUpOrders } from "./delivery";
-import { inProvidersTurn, openPayment } from "./payments";
+import { openPayment } from "./payments";
 
 export const orderRoutes: Routes = async (app) => {
-  answer(app, BuyProduct, inProvidersTurn(transact(buyProduct)), thirtyAMinute);
+  answer(app, BuyProduct, transact(buyProduct), thirtyAMinute);
 };
 
 type Buying = Asked<typeof BuyProduct>;

@@ -32,7 +32,7 @@ export function paymentPage(payment: Payment, payer: Payer): PageWords {
   if (status === "refunded") return ["订单已失效", `${amount} 已存入悬赏钱包`];
   if (status === "created" || status === "pending") {
     if (provider !== "stand-in")
-      return [`支付 ${amount}`, "尚未收到支付结果。如已付款，请勿重复支付，到账后会通知你"];
+      return [`支付 ${amount}`, "尚未收到付款。如已付款，请勿重复支付，到账后会通知你"];
     return [
       `支付 ${amount}`,
       html`${whose}<br>如果这不是你的账号，请不要支付。<br>测试环境未接入支付机构，请选择这笔支付的结果`,

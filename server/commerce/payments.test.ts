@@ -65,7 +65,7 @@ test("an abandoned payment is closed after 30 minutes; money that arrives later 
   expect(await bounty(user)).toBe(2_000);
 });
 
-test("a payment that cannot be settled holds up no other, and is tried again", async () => {
+test("a payment that cannot be settled holds up no other, and is tried again, less and less often", async () => {
   const user = await server.newUser();
   const ids: Id<"payment">[] = [];
   for (const amount of ["30", "40"]) ids.push((await topUp(user, amount)).json().payment.id);
@@ -74,39 +74,21 @@ test("a payment that cannot be settled holds up no other, and is tried again", a
     return rows.map(({ status }) => status).sort();
   };
   advanceClock(30 * 60_000);
-  vi.spyOn(paymentProvider(server.settings), "outcome").mockRejectedValueOnce(new Error("no answer"));
+  const outcome = vi.spyOn(paymentProvider(server.settings), "outcome").mockResolvedValueOnce("pending");
+  outcome.mockRejectedValue(new Error("no answer")).mockClear();
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   await sweep();
-  log.mockRestore();
   expect(await stored()).toEqual(["closed", "pending"]);
+  for (let minute = 0; minute < 60; minute++) {
+    advanceClock(60_000);
+    await sweep();
+  }
+  expect(outcome.mock.calls.length).toBeLessThan(10);
+  log.mockRestore();
+  outcome.mockRestore();
+  advanceClock(3_600_000);
   await sweep();
   expect(await stored()).toEqual(["closed", "closed"]);
-});
-
-test("while the provider is slow, it holds a quarter of the connections, and one of each user", async () => {
-  const users = await Promise.all(Array.from({ length: 20 }, () => server.newUser()));
-  const opened = vi.spyOn(paymentProvider(server.settings), "open").mockClear();
-  let answer = () => {};
-  const slow = new Promise<void>((resolve) => {
-    answer = resolve;
-  });
-  opened.mockImplementation(async (order, address) => {
-    await slow;
-    return { providerOrderId: order.id, paymentUrl: address };
-  });
-  const order = { productId: "membership-monthly", paymentMethod: "external", idempotencyKey: "buy" };
-  const replies = users.flatMap((user) => [
-    topUp(user, "10"),
-    topUp(user, "20"),
-    user.ask("POST", "/product-orders", order),
-  ]);
-  await expect.poll(() => opened.mock.calls.length, { timeout: 15_000 }).toBe(5);
-  await users[0]?.read("/wallet");
-  const payers = opened.mock.calls.map(([{ subject }]) => subject.replace(/.*账号/, ""));
-  expect([payers.length, new Set(payers).size]).toEqual([5, 5]);
-  answer();
-  expect((await Promise.all(replies)).map(({ statusCode }) => statusCode)).toEqual(Array(60).fill(200));
-  opened.mockRestore();
 });
 
 test("who comes back from paying gets a page that leads to the app, also where he is refused", async () => {

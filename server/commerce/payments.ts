@@ -1,24 +1,25 @@
-import { and, eq, inArray, lte } from "drizzle-orm";
-import type { FastifyInstance } from "fastify";
+import { and, asc, eq, inArray, lte } from "drizzle-orm";
+import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { LEAST_TOP_UP_YUAN, TOP_UP_TOO_SMALL } from "../../contract/choices";
 import type { Id } from "../../contract/common";
-import { ReconcilePayment, ReturnFromPayment, TopUp } from "../../contract/wallet";
-import { addMinutes } from "../../rules/deadlines";
+import { HearOfPayment, ReconcilePayment, ReturnFromPayment, TopUp } from "../../contract/wallet";
+import { addMinutes, MINUTES_TO_PAY } from "../../rules/deadlines";
 import { centsOfYuanText, yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
 import { newId } from "../base/ids";
+import { ServiceFault } from "../base/outages";
 import { notFound, Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
-import { ownTurns, turns } from "../base/turns";
+import { sharedReads } from "../base/shared-read";
 import { type Database, inTransaction, only, type Tx } from "../database/connection";
 import { tellFault } from "../database/faults";
+import { inPortions } from "../database/portions";
 import { payments, users } from "../database/schema";
 import type { Sweep } from "../database/sweep";
 import { anyone } from "../http/access";
-import { answer, type Handler, type Routes } from "../http/answer";
-import { type Asked, askedOf } from "../http/asked";
+import { answer, type Routes } from "../http/answer";
+import type { Asked } from "../http/asked";
 import { thirtyAMinute } from "../http/attempts";
-import { counted } from "../http/own-line";
 import { transact, writeInSteps } from "../http/transact";
 import { move } from "../ledger/move";
 import { sendPage } from "../outside/page";
@@ -28,24 +29,43 @@ import { giveUpOrders, settleOrder } from "./delivery";
 import { beneficiary, paymentPage } from "./payment-page";
 
 export const paymentRoutes: Routes = async (app) => {
-  answer(app, TopUp, inProvidersTurn(transact(topUp)), thirtyAMinute);
+  answer(app, TopUp, transact(topUp), thirtyAMinute);
   answer(app, ReconcilePayment, writeInSteps(reconcile));
   answer(
     app,
     ReturnFromPayment,
     async ({ params, query, server }, reply) => {
-      const payment = await settle(server, params.id, query.result);
+      const payment = await settle(server, params.id, query.result).then(
+        ({ payment }) => payment,
+        (error) => asFarAsKnown(server, params.id, error),
+      );
       const payer = await only(server.db.select().from(users).where(eq(users.id, payment.userId)));
       return sendPage(reply, paymentPage(payment, payer));
     },
     anyone,
   );
+  answer(
+    app,
+    HearOfPayment,
+    async ({ params, server }, reply) => {
+      const { isOver } = await settle(server, params.id);
+      // The provider repeats its notification until it reads this very word.
+      return reply.send(isOver ? "success" : "fail");
+    },
+    { ...anyone, onRequest: leaveBody },
+  );
 };
 
+/** Nothing in a notification is believed, so it is not read: Alipay's content type is malformed, and would be refused. */
+async function leaveBody({ raw }: FastifyRequest, reply: FastifyReply) {
+  for (const name of ["content-type", "content-length", "transfer-encoding"]) delete raw.headers[name];
+  // Else the rest of an endless one would be fetched after the answer.
+  reply.header("Connection", "close");
+}
+
 const GREATEST_CENTS = 5_000_000;
-const OPEN_MINUTES = 30;
-/** Before the outcome is asked for: of a payment in the last seconds the provider may not know at once. */
-const MINUTES_TO_PAY = 25;
+/** Longer than it may be paid: of a payment in the last seconds the provider may not know at once. */
+const OPEN_MINUTES = MINUTES_TO_PAY + 5;
 
 type Payment = typeof payments.$inferSelect;
 
@@ -56,25 +76,6 @@ async function topUp(tx: Tx, { user, body, origin, settings }: Asked<typeof TopU
     throw new Refusal("AMOUNT_INVALID", `单次最多充值${GREATEST_CENTS / 100}元`);
   return {
     payment: await openPayment(tx, { userId: user.id, type: "wallet_topup", amountCents }, origin, settings),
-  };
-}
-
-const TOO_BUSY = "当前支付的人较多，请稍后再试";
-const inOwnTurn = ownTurns(TOO_BUSY);
-let inSharedTurn: ReturnType<typeof turns> | undefined;
-
-/**
- * For a write that may open a payment. The provider is asked inside its transaction and can be slow: that keeps one
- * connection for each user, and a quarter of all, from the others.
- */
-export function inProvidersTurn(write: Handler): Handler {
-  return async (request, reply) => {
-    if ((request.body as { paymentMethod?: string }).paymentMethod === "wallet") return write(request, reply);
-    const { user, isAwaited } = askedOf(request);
-    const connections = request.server.db.$client.options.max ?? 0;
-    inSharedTurn ??= turns(Math.max(1, Math.floor(connections / 4)), TOO_BUSY);
-    const inTurn = inSharedTurn;
-    return inOwnTurn(counted(user), () => inTurn(() => write(request, reply), isAwaited), isAwaited);
   };
 }
 
@@ -95,10 +96,11 @@ export async function openPayment(
     subject: beneficiary(values, payer),
     expiresAt: addMinutes(now, MINUTES_TO_PAY),
   };
-  const { providerOrderId, paymentUrl } = await provider.open(
-    order,
-    `${origin}/api/v1/payments/${id}/return`,
-  );
+  const address = `${origin}/api/v1/payments/${id}`;
+  const { providerOrderId, paymentUrl } = provider.open(order, {
+    back: `${address}/return`,
+    notification: `${address}/notification`,
+  });
   await tx.insert(payments).values({
     ...values,
     id,
@@ -116,41 +118,99 @@ async function reconcile(db: Database, { user, params, settings }: Asked<typeof 
     .from(payments)
     .where(and(eq(payments.id, params.id), eq(payments.userId, user.id)));
   if (!own) throw notFound("支付订单不存在");
-  const { status } = await settle({ db, settings }, own.id);
-  return { payment: { status } };
+  const { payment } = await settle({ db, settings }, own.id);
+  return { payment: { status: payment.status } };
 }
+
+const isOpen = inArray(payments.status, ["created", "pending"]);
+
+/** With all of them unanswered, a round takes a minute. */
+const MOST_A_ROUND = 200;
+const AT_ONCE = 10;
 
 /** Payments whose user never came back: paid ones are credited, the others closed. */
 export function settleExpiredPayments(settings: Settings): Sweep {
   return async function expiredPayments(db) {
     const due = await db
-      .select({ id: payments.id })
+      .select()
       .from(payments)
-      .where(and(inArray(payments.status, ["created", "pending"]), lte(payments.expiresAt, clock.now())));
-    for (const { id } of due) {
-      // One that cannot be settled must not hold up the others; the next round tries it again.
-      await settle({ db, settings }, id).catch((error) => tellFault(`payment ${id}`, error));
+      .where(and(isOpen, lte(payments.expiresAt, clock.now())))
+      .orderBy(asc(payments.expiresAt))
+      .limit(MOST_A_ROUND);
+    for (const portion of inPortions(due, AT_ONCE)) {
+      await Promise.all(
+        portion.map((payment) =>
+          settle({ db, settings }, payment.id).catch(async (error) => {
+            tellFault(`payment ${payment.id}`, error);
+            await postpone(db, payment);
+          }),
+        ),
+      );
     }
   };
 }
 
-/** Asks the provider how a payment stands and applies it. It takes effect once, whoever comes first. */
-async function settle(
+/**
+ * It may have been paid, so it stays open while nobody knows. Each time it waits as long as it has waited already: that
+ * makes room for the others, and a dozen questions of a whole day.
+ */
+async function postpone(db: Database, { id, createdAt }: Payment) {
+  const now = clock.now();
+  const waitedMs = now.getTime() - addMinutes(createdAt, OPEN_MINUTES).getTime();
+  const expiresAt = new Date(now.getTime() + waitedMs);
+  await db
+    .update(payments)
+    .set({ expiresAt })
+    .where(and(eq(payments.id, id), isOpen));
+}
+
+const shared = sharedReads<{ payment: Payment; isOver: boolean }>();
+
+/**
+ * Asks the provider how a payment stands and applies it. It takes effect once, whoever comes first. However many want to
+ * know, strangers too, a process asks one question about it at a time. `isOver`: its money has come, or never will.
+ */
+function settle(
   { db, settings }: Pick<FastifyInstance, "db" | "settings">,
   id: Id<"payment">,
   chosen?: Outcome,
-): Promise<Payment> {
+) {
+  // An address may have its letters in capitals, and in production choose whatever it likes.
+  const question = settings.production ? id.toLowerCase() : `${id} ${chosen}`;
+  return shared(question, async () => {
+    const payment = await stored(db, id);
+    // Who has paid must not depend on whether the provider answers.
+    if (isCredited(payment)) return { payment, isOver: true };
+    const provider = paymentProvider(settings);
+    // Another provider, such as the stand-in before the server was opened, has taken no money.
+    const outcome = payment.provider === provider.name ? await provider.outcome(payment, chosen) : "pending";
+    return {
+      payment: await inTransaction(db, (tx) => apply(tx, id, outcome)),
+      isOver: outcome !== "pending",
+    };
+  });
+}
+
+async function stored(db: Database, id: Id<"payment">) {
   const [payment] = await db.select().from(payments).where(eq(payments.id, id));
   if (!payment) throw notFound("支付订单不存在");
-  // The provider is asked before anything is locked: its answer may take long.
-  const outcome = await paymentProvider(settings).outcome(payment, chosen);
-  return inTransaction(db, (tx) => apply(tx, id, outcome));
+  return payment;
 }
+
+/** Who comes back while the provider does not answer has perhaps paid: he reads no error, nor that he has not. */
+async function asFarAsKnown({ db }: FastifyInstance, id: Id<"payment">, error: unknown): Promise<Payment> {
+  if (!(error instanceof ServiceFault)) throw error;
+  tellFault(`payment ${id}`, error);
+  const payment = await stored(db, id);
+  return isCredited(payment) ? payment : { ...payment, status: "pending" };
+}
+
+const isCredited = ({ status }: Payment) => status === "paid" || status === "refunded";
 
 async function apply(tx: Tx, id: Id<"payment">, outcome: Outcome): Promise<Payment> {
   const payment = await only(tx.select().from(payments).where(eq(payments.id, id)).for("update"));
   const { status } = payment;
-  if (status === "paid" || status === "refunded") return payment;
+  if (isCredited(payment)) return payment;
   if (outcome === "paid") return payment.orderId ? buy(tx, payment, payment.orderId) : credit(tx, payment);
   if (status === "closed" || status === "failed") return payment;
   if (outcome === "pending" && payment.expiresAt > clock.now()) return payment;

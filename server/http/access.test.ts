@@ -36,6 +36,7 @@ const forAnyone = `
   GET /files/pictures/:pictureId
   GET /game-trials/providers
   GET /payments/:id/return
+  POST /payments/:id/notification
   GET /system/config
   GET /tasks
   GET /ui/home-config`;

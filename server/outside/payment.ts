@@ -1,6 +1,7 @@
 import type { Id } from "../../contract/common";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
+import { alipay } from "./alipay";
 
 /**
  * `pending` also where the provider does not know yet, or where an attempt has failed and the payer may try again;
@@ -17,28 +18,31 @@ interface Order {
 interface PaymentProvider {
   name: string;
   /**
-   * Opens an order there, and gives the page on which the user pays it. The page has to show the subject: whose it is.
-   * After `expiresAt` it must take no money: the server asks for the outcome by itself once, five minutes later. No two
-   * payments have the same `providerOrderId`: where there is none yet, it is the order's `id`.
+   * Makes the address of the page on which the user pays, without asking anybody: a transaction waits for it. The page
+   * has to show the subject: whose the order is. After `expiresAt` it must take no money. No two payments have the same
+   * `providerOrderId`.
    */
   open: (
     order: Order & { subject: string; expiresAt: Date },
-    returnAddress: string,
-  ) => Promise<{ providerOrderId: string; paymentUrl: string }>;
+    /** Where the payer comes back to, and where the provider tells that he has paid */
+    addresses: { back: string; notification: string },
+  ) => { providerOrderId: string; paymentUrl: string };
   /** The order's status at the provider. `chosen` comes from the stand-in's page: a real provider must ignore it. */
   outcome: (order: Order, chosen?: Outcome) => Promise<Outcome>;
 }
 
 const standIn: PaymentProvider = {
   name: "stand-in",
-  open: async ({ id }, returnAddress) => ({ providerOrderId: id, paymentUrl: returnAddress }),
+  open: ({ id }, { back }) => ({ providerOrderId: id, paymentUrl: back }),
   outcome: async (_order, chosen = "pending") => chosen,
 };
 
-/** No provider is connected yet: on a development server the page after the payment lets the user choose its outcome. */
-export function paymentProvider({ production }: Pick<Settings, "production">): PaymentProvider {
-  if (production) {
-    throw new Refusal("PAYMENT_UNAVAILABLE", "支付服务暂时不可用，请稍后重试", { status: 503 });
-  }
-  return standIn;
+/** On a development server the page after the payment lets the user choose its outcome. */
+export function paymentProvider({
+  production,
+  outside,
+}: Pick<Settings, "production" | "outside">): PaymentProvider {
+  if (!production) return standIn;
+  if (outside.alipay) return alipay(outside.alipay);
+  throw new Refusal("PAYMENT_UNAVAILABLE", "支付服务暂时不可用，请稍后重试", { status: 503 });
 }

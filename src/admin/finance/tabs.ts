@@ -6,7 +6,7 @@ import { dotted } from "../../shell/dotted";
 import { exactCents, exactMicros, periodOf, userLine } from "../frame/exact-texts";
 import { amount, cardHead, coded, rowButton, table, twoLines } from "../frame/parts";
 import { json, warning } from "../frame/records";
-import { codesOf, timeText } from "../frame/texts";
+import { channelLabels, codesOf, labelOf, timeText } from "../frame/texts";
 
 export type FinanceTab = "ledger" | "products" | "payments" | "revenue" | "reconciliation";
 
@@ -87,7 +87,7 @@ function payments({ items, total }: ReplyOf<"GET /admin/finance/payment-orders">
     userLine(payment.user),
     coded(payment.orderType),
     amount(exactCents(payment.amountCents)),
-    twoLines(payment.provider, payment.providerOrderId ?? "未生成"),
+    twoLines(labelOf(channelLabels, payment.provider), payment.providerOrderId ?? "未生成"),
     coded(payment.status, orderWords[payment.status]),
   ]);
   const columns = ["创建时间", "用户", "订单类型", "金额", "提供商", "状态"];
