@@ -4,8 +4,9 @@ import { fund } from "../server/testing/money";
 import { forgetPasswordProof, typePassword } from "./helpers/account-steps";
 import { button, goBack, isTold, loseReply, press, test } from "./helpers/journey";
 import { bindAlipay, decide, field, openMine, records, verified } from "./helpers/money-steps";
-import { codeFor, newPhone, personAt } from "./helpers/people";
+import { codeFor, keepSession, newPhone, personAt } from "./helpers/people";
 import { choose } from "./helpers/pictures";
+import { expectUsable } from "./helpers/usable";
 
 test("a verified worker binds Alipay, withdraws and is paid", async ({ db, newMember, openApp }) => {
   const worker = await newMember(verified);
@@ -131,6 +132,37 @@ test("a recharge is credited on return, once, and an open one can be finished la
   await expect(open.getByText("¥40.00 已存入悬赏钱包")).toBeVisible();
   await comeBack();
   await expect(wallet).toContainText("¥65.50");
+});
+
+test("inside WeChat, the link is copied and paid in another browser, and the page left open shows the money", async ({
+  browser,
+  newMember,
+}) => {
+  const publisher = await newMember();
+  const wechat = await browser.newPage({
+    userAgent:
+      "Mozilla/5.0 (Linux; Android 13; wv) AppleWebKit/537.36 Chrome/116.0 Mobile MicroMessenger/8.0",
+    permissions: ["clipboard-read", "clipboard-write"],
+  });
+  await keepSession(wechat, publisher.session);
+  await wechat.goto("/");
+  await openMine(wechat);
+  await press(wechat, /^悬赏余额/);
+  await press(wechat, "充值");
+  await field(wechat, "充值金额").fill("20");
+  await press(wechat, "确认充值 ¥20.00");
+  await expect(wechat.getByText("微信里打不开支付宝")).toBeVisible();
+  await expectUsable(wechat, "付款链接");
+  await press(wechat, "复制付款链接");
+  await isTold(wechat, "付款链接已复制");
+
+  const elsewhere = await browser.newPage();
+  await elsewhere.goto(await wechat.evaluate(() => navigator.clipboard.readText()));
+  await elsewhere.getByRole("link", { name: "支付成功" }).click();
+  await expect(elsewhere.getByText("¥20.00 已存入悬赏钱包")).toBeVisible();
+  await wechat.evaluate(() => dispatchEvent(new Event("focus")));
+  await isTold(wechat, "充值已由服务端确认到账");
+  await expect(wechat.getByRole("region", { name: "悬赏钱包", exact: true })).toContainText("¥20.00");
 });
 
 const refusals = [

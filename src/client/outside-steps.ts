@@ -4,7 +4,7 @@ import { session } from "./session";
 /** A payment or verification that is finished outside the app, and polled when the user is back. */
 type OutsideStep = (Payment | Verification) & { openedAt: number; lastCheckedAt: number };
 
-interface Payment {
+export interface Payment {
   kind: "topup" | "product";
   paymentId: string;
   /** What is bought; empty for a top-up */

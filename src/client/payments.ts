@@ -1,9 +1,19 @@
 import type { Payment } from "../../contract/wallet";
+import { MINUTES_TO_PAY } from "../../rules/deadlines";
+import { html } from "../common/markup";
+import { copyText } from "../shell/copy";
+import { closeDialog, dialogButtons, openDialog, shownDialog } from "../shell/dialog";
 import { api } from "./api";
 import { isRefusal } from "./api-error";
-import { addOutsideStep, dropOutsideStep, openPayments } from "./outside-steps";
+import {
+  addOutsideStep,
+  checkOutsideSteps,
+  dropOutsideStep,
+  type Payment as OpenPayment,
+  openPayments,
+} from "./outside-steps";
 import { isOnThisDevice, parsedAddress } from "./server-address";
-import { isWebView } from "./web-view";
+import { isInsideWechat, isWebView } from "./web-view";
 
 interface PaidFor {
   /** "充值¥20.00" */
@@ -14,7 +24,7 @@ interface PaidFor {
 
 /**
  * Opens a payment and leads the user to the provider's page. True when nothing is left to pay; else its outcome is
- * looked for once the user is back, by the check that is registered for `kind`.
+ * looked for once the user is back, and told to who follows payments of its `kind`.
  */
 export async function payOutside(
   order: () => Promise<{ payment?: Payment; order?: { status: string } }>,
@@ -22,7 +32,7 @@ export async function payOutside(
   { what, productId = "", returningToPublisher = false }: PaidFor,
 ): Promise<boolean> {
   // Popup blockers allow a window only during the tap, so it is opened before the request.
-  const provider = openBlankWindow();
+  const provider = isInsideWechat() ? null : openBlankWindow();
   try {
     if (await wasPaidUnheard(kind, productId)) {
       provider?.close();
@@ -37,13 +47,47 @@ export async function payOutside(
     const address = trustedAddress(payment.paymentUrl, "支付宝");
     if (!payment.id) throw new Error("支付服务未返回可追踪订单");
     addOutsideStep({ kind, paymentId: payment.id, what, productId, returningToPublisher });
-    if (provider && !provider.closed) provider.location.replace(address);
+    if (isInsideWechat()) offerLink(address, what, linkFor({ kind, productId }));
+    else if (provider && !provider.closed) provider.location.replace(address);
     else location.assign(address);
     return false;
   } catch (error) {
     provider?.close();
     throw error;
   }
+}
+
+/** WeChat opens no page of Alipay. Its address serves in every other browser, where nobody has to sign in. */
+function offerLink(address: string, what: string, about: string) {
+  openDialog({
+    about,
+    title: "请用浏览器付款",
+    draw: () => html`<p>微信里打不开支付宝。请复制付款链接，粘贴到浏览器中打开付款，无需登录。</p>
+<label class="field">${what}<input readonly value="${address}"></label>
+<p class="fine">链接${MINUTES_TO_PAY}分钟内有效。付款后回到这里，到账后会自动显示。</p>
+${dialogButtons(html`<button type="button" class="btn primary" data-payment-link>复制付款链接</button>`)}`,
+    confirm: () => copyText(address, "付款链接已复制，请到浏览器中粘贴打开"),
+  });
+}
+
+const linkFor = ({ kind, productId }: Pick<OpenPayment, "kind" | "productId">) => `link ${kind} ${productId}`;
+
+/** Tells how payments have ended, once the user is back. */
+export function followPayments(
+  kind: OpenPayment["kind"],
+  tell: (end: PaymentEnd, payment: OpenPayment) => void,
+) {
+  checkOutsideSteps(kind, async (payment) => {
+    const end = await paymentEnd(payment.paymentId);
+    if (!end) return null;
+    return () => {
+      const dialog = shownDialog();
+      // Whoever has copied two links and paid by the first must not be asked for the second.
+      const isSettled = end === "paid" || !payment.isReplaced;
+      if (isSettled && dialog?.about === linkFor(payment)) closeDialog(dialog);
+      tell(end, payment);
+    };
+  });
 }
 
 /** Who came back and saw no outcome presses again. While it cannot be asked for, nothing new is ordered. */
@@ -62,7 +106,7 @@ export async function wasPaidUnheard(kind: "topup" | "product", productId: strin
 type PaymentEnd = "paid" | "failed" | "closed" | "refunded";
 
 /** How a payment has ended; null while it is open. */
-export async function paymentEnd(id: string): Promise<PaymentEnd | null> {
+async function paymentEnd(id: string): Promise<PaymentEnd | null> {
   return endOf((await api("POST /payments/:id/reconcile", { id })).payment);
 }
 

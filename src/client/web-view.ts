@@ -5,4 +5,5 @@
 export const isWebView = () =>
   /; wv\)|ArkWeb|AliApp|Mac OS X.*AppleWebKit(?!.*Safari)/.test(navigator.userAgent);
 
+/** Also WeChat's browser on a computer */
 export const isInsideWechat = () => /MicroMessenger/i.test(navigator.userAgent);

@@ -4,9 +4,10 @@ import { membershipPlans, ownCommerce, syncOwnUser } from "../client/account";
 import { api } from "../client/api";
 import { ApiError } from "../client/api-error";
 import { checkRepetition, keyedWrite } from "../client/keyed-writes";
-import { checkOutsideSteps, replacePayments } from "../client/outside-steps";
-import { endText, paymentEnd, payOutside, wasPaidUnheard } from "../client/payments";
+import { replacePayments } from "../client/outside-steps";
+import { endText, followPayments, payOutside, wasPaidUnheard } from "../client/payments";
 import { refresh } from "../client/remote";
+import { isInsideWechat } from "../client/web-view";
 import { closeDialog, type Dialog, shownDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { syncPublicTasks } from "../tasks/tasks";
@@ -43,7 +44,10 @@ export async function purchase(dialog: Dialog, offer: string, order: Order, askA
     const isPaid = isOutside
       ? await payOutside(send, "product", { what, productId })
       : (await wasPaidUnheard("product", productId)) || (await send());
-    if (!isPaid) return notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
+    if (!isPaid) {
+      if (!isInsideWechat()) notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
+      return;
+    }
   } catch (error) {
     void readWhatIsOwned();
     if (error instanceof ApiError && ["VERSION_CONFLICT", "PRODUCT_UNAVAILABLE"].includes(error.code)) {
@@ -84,14 +88,10 @@ export const readWhatIsOwned = () =>
 
 /** The outcome of a purchase that is paid outside the app is learned later. */
 export function followPurchases() {
-  checkOutsideSteps("product", async (step) => {
-    const end = await paymentEnd(step.paymentId);
-    if (!end) return null;
-    return () => {
-      void readWhatIsOwned();
-      if (end === "paid") closeDialogAbout(step.productId);
-      const text = end === "paid" ? "支付已由服务端确认，权益与任务价格已同步" : endText(end, step);
-      if (text) notify(text);
-    };
+  followPayments("product", (end, payment) => {
+    void readWhatIsOwned();
+    if (end === "paid") closeDialogAbout(payment.productId);
+    const text = end === "paid" ? "支付已由服务端确认，权益与任务价格已同步" : endText(end, payment);
+    if (text) notify(text);
   });
 }

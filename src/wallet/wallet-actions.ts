@@ -6,12 +6,13 @@ import { api } from "../client/api";
 import { ApiError } from "../client/api-error";
 import type { Action } from "../client/area";
 import { keyedWrite } from "../client/keyed-writes";
-import { checkOutsideSteps } from "../client/outside-steps";
-import { endText, paymentEnd, payOutside } from "../client/payments";
+import { endText, followPayments, payOutside } from "../client/payments";
 import { bindings } from "../client/payout-bindings";
 import { refresh } from "../client/remote";
+import { isInsideWechat } from "../client/web-view";
 import { statusMessage } from "../common/problem";
 import { plainAmount } from "../common/typed-amounts";
+import { confirmShown } from "../shell/dialog";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
 import { payoutMethod, verifiedBinding, whyNoPayout } from "./payout-methods";
@@ -26,6 +27,7 @@ export const walletActions: Action[] = [
   submitting("recharge", recharge),
   submitting("withdraw", withdraw),
   submitting("bounty-withdraw", withdraw),
+  { control: "[data-payment-link]", run: confirmShown },
 ];
 
 function submitting(kind: FormKind, send: (form: Form, amount: string) => Promise<void>): Action {
@@ -45,15 +47,11 @@ function submitting(kind: FormKind, send: (form: Form, amount: string) => Promis
 
 /** A top-up is paid outside the app, and its outcome is learned later. */
 export function followTopUps() {
-  checkOutsideSteps("topup", async (step) => {
-    const { returningToPublisher } = step;
-    const end = await paymentEnd(step.paymentId);
-    if (!end) return null;
-    if (end === "paid") return () => toppedUp(returningToPublisher);
-    return () => {
-      const text = endText(end, step);
-      if (text && !(returningToPublisher && finishPublisherRecharge("failed", text))) showToast(text);
-    };
+  followPayments("topup", (end, payment) => {
+    const { returningToPublisher } = payment;
+    if (end === "paid") return toppedUp(returningToPublisher);
+    const text = endText(end, payment);
+    if (text && !(returningToPublisher && finishPublisherRecharge("failed", text))) showToast(text);
   });
 }
 
@@ -99,7 +97,7 @@ async function recharge(form: Form, amount: string) {
     if (await payOutside(order, "topup", { what: `充值${wishOf(form)}`, returningToPublisher }))
       // If nothing was ordered, an earlier recharge has turned out to be paid, perhaps of another amount.
       toppedUp(returningToPublisher, isOrdered ? undefined : "此前的充值已到账，这次没有再付款");
-    else showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
+    else if (!isInsideWechat()) showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
   } catch (error) {
     const message = statusMessage(error);
     if (form !== shownForm() || !finishPublisherRecharge("failed", message)) throw error;
