@@ -1,77 +1,124 @@
 import { and, desc, eq } from "drizzle-orm";
+import type { FastifyReply, FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { type Verification, VerifyRealName } from "../../contract/profile";
+import { isOldEnough, TOO_YOUNG } from "../../rules/age";
 import { clock } from "../base/clock";
-import { Refusal } from "../base/refusal";
+import { invalid, Refusal } from "../base/refusal";
 import { decrypt, digest, encrypt } from "../base/secrets";
 import type { Settings } from "../base/settings";
-import { type Database, only, type Tx } from "../database/connection";
+import { type Database, inTransaction, only, type Tx } from "../database/connection";
+import { tellFault } from "../database/faults";
 import { identityChecks, payoutBindings, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
-import type { Asked } from "../http/asked";
-import { countAttempt, endOfToday } from "../http/attempts";
+import { type Asked, askedOf, type ReplyTo } from "../http/asked";
+import { countAttempt, endOfToday, forgetOneAttempt, thirtyAMinute } from "../http/attempts";
 import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
-import { identityProvider } from "../outside/identity";
+import { type IdentityAnswer, identityProvider } from "../outside/identity";
 import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
 import { IDENTITY_TAKEN, readClaim, withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
 
 export const realNameRoutes: Routes = async (app) => {
-  answer(app, VerifyRealName, transact(verifyRealName));
+  answer(app, VerifyRealName, verifyInTwoSteps, thirtyAMinute);
 };
 
 type Check = typeof identityChecks.$inferSelect;
+type Request = Asked<typeof VerifyRealName>;
 
-/** Nobody may find out by trying which names and numbers belong together. */
+/** Nobody may find out by trying which names and numbers belong together. Each try also costs the operator money. */
 const TRIES_A_DAY = 10;
+const triesOf = ({ id }: Request["user"]) => `real-name:${id}`;
 
 const noAnswer = { status: "failed", reason: "认证服务没有返回结果，请稍后重新提交。" } as const;
 
-async function verifyRealName(tx: Tx, { user, body, settings }: Asked<typeof VerifyRealName>) {
-  const { name, idNumber, alipayAccount } = body;
+/** Ends the first step where the service has to be asked. As a refusal it keeps the count, and frees the request's key. */
+const toBeAsked = new Refusal("TO_BE_ASKED", "", { keepsChanges: true });
+
+/**
+ * The service is asked between two transactions: it may take seconds, which must cost the others no connection, and
+ * whatever fails afterwards gives no try back.
+ */
+async function verifyInTwoSteps(request: FastifyRequest, reply: FastifyReply) {
+  try {
+    return await transact(countTry)(request, reply);
+  } catch (error) {
+    if (error !== toBeAsked) throw error;
+  }
+  const answer = await askProvider(request.server.db, askedOf(request));
+  return transact((tx, asked: Request) => applyAnswer(tx, asked, answer))(request, reply);
+}
+
+async function countTry(tx: Tx, asked: Request): Promise<ReplyTo<Request>> {
+  const waiting = await findWaiting(tx, asked);
+  if (waiting) return waiting;
+  const { user, settings } = asked;
+  identityProvider(settings);
+  const limit = {
+    count: TRIES_A_DAY,
+    until: endOfToday(),
+    refusal: () => "今日实名认证次数已用完，请明天再试",
+  };
+  await countAttempt(tx, triesOf(user), limit, settings);
+  throw toBeAsked;
+}
+
+/** Gives the check that already waits for an administrator, and refuses whoever may not be checked. */
+async function findWaiting(tx: Tx, { user, body }: Request) {
   const account = await lockUser(tx, user.id);
   if (account.identityStatus === "verified") throw new Refusal("REAL_NAME_VERIFIED", "已完成实名认证");
   const open = await tx.query.identityChecks.findFirst({
     where: and(eq(identityChecks.userId, user.id), eq(identityChecks.status, "pending")),
   });
   if (open) return { verification: { id: open.id, status: open.status } };
-  checkRecentSignIn(user, QUARTER_HOUR, `以 ${name} 的身份完成实名认证`);
+  if (!isOldEnough(body.idNumber, clock.now())) throw invalid(TOO_YOUNG);
+  checkRecentSignIn(user, QUARTER_HOUR, `以 ${body.name} 的身份完成实名认证`);
   await checkNotJustReset(tx, user.id, "进行实名认证");
+  return null;
+}
 
-  const provider = identityProvider(settings);
-  const limit = {
-    count: TRIES_A_DAY,
-    until: endOfToday(),
-    refusal: () => "今日实名认证次数已用完，请明天再试",
-  };
-  await countAttempt(tx, `real-name:${user.id}`, limit, settings);
+function askProvider(db: Database, { user, body, settings }: Request): Promise<IdentityAnswer> {
+  return identityProvider(settings)
+    .check(body)
+    .catch(async (error) => {
+      if (error instanceof Refusal) {
+        await inTransaction(db, (tx) => forgetOneAttempt(tx, triesOf(user), settings));
+        throw error;
+      }
+      tellFault("identity check", error);
+      return noAnswer;
+    });
+}
+
+async function applyAnswer(tx: Tx, asked: Request, answer: IdentityAnswer): Promise<ReplyTo<Request>> {
+  const waiting = await findWaiting(tx, asked);
+  if (waiting) return waiting;
+  const { user, body, settings } = asked;
+  const { name, idNumber, alipayAccount } = body;
   const identityDigest = digest(idNumber, settings);
-  const { fault, doubt } = await readClaim(tx, user.id, identityDigest);
-  const wayOut = fault === IDENTITY_TAKEN ? "，请登录该账号，或联系客服核实" : "";
-  if (fault) throw new Refusal("IDENTITY_IN_USE", fault + wayOut, { keepsChanges: true });
-  if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
-
-  const answer = await provider.check({ name, idNumber }).catch((error) => {
-    console.error("identity not checked:", error);
-    return noAnswer;
-  });
-  const isInDoubt = doubt && (answer.status === "verified" || answer.status === "pending");
-  const finding = answer.status === "verified" ? "核验一致，但" : answer.reason;
-  const { status, reason } = isInDoubt ? { status: "pending" as const, reason: finding + doubt } : answer;
-  const asked = {
+  let { status, reason } = answer;
+  // Only now: while the service is not paid for, tries are free, and would tell whose numbers and accounts are in use.
+  if (status === "verified" || status === "pending") {
+    const { fault, doubt } = await readClaim(tx, user.id, identityDigest);
+    const wayOut = fault === IDENTITY_TAKEN ? "，请登录该账号，或联系客服核实" : "";
+    if (fault) throw new Refusal("IDENTITY_IN_USE", fault + wayOut);
+    if (alipayAccount) await checkAlipayFree(tx, user.id, alipayAccount, settings);
+    if (doubt) [status, reason] = ["pending", (status === "verified" ? "核验一致，但" : reason) + doubt];
+  }
+  const values = {
     userId: user.id,
-    provider: provider.name,
+    provider: identityProvider(settings).name,
     reason,
     nameEnc: encrypt(name, settings),
     numberEnc: encrypt(idNumber, settings),
     identityDigest,
     alipayEnc: alipayAccount ? encrypt(alipayAccount, settings) : null,
   };
-  const check = await only(tx.insert(identityChecks).values(asked).returning());
+  const check = await only(tx.insert(identityChecks).values(values).returning());
   if (status === "pending") await awaitReview(tx, check);
   else await decideIdentity(tx, check, { status, reason }, settings);
   return { verification: { id: check.id, status } };
