@@ -128,6 +128,12 @@ export const ReadWechatBinding = {
   reply: Type.Object({ bindingRequest: WechatBindingRequest }),
 } satisfies Endpoint;
 
+/** The QR code and the link lead to this page, from which the user goes on to WeChat. */
+export const ShowWechatConsent = {
+  route: "GET /auth/wechat/official-account/consent",
+  querystring: Type.Object({ state: Type.Optional(Type.String()) }),
+} satisfies Endpoint;
+
 const comingBack = {
   querystring: Type.Object({
     code: Type.Optional(Type.String()),

@@ -2,18 +2,22 @@ import { randomBytes } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { afterEach, expect, test, vi } from "vitest";
 import { setClock } from "../base/clock";
-import { sessions } from "../database/schema";
+import { payoutBindings, sessions } from "../database/schema";
 import { newIdNumber, verify } from "../testing/identity";
+import { bytesOf } from "../testing/pictures";
 import { openTestServer, type TestUser } from "../testing/server";
 
 // Production asks the real services, which are played here.
 const server = await openTestServer({
   environment: {
     NODE_ENV: "production",
+    PUBLIC_URL: "https://task.example",
     ENCRYPTION_KEY: randomBytes(32).toString("hex"),
     DIGEST_KEY: randomBytes(32).toString("hex"),
     ALIYUN_KEY_ID: "id",
     ALIYUN_KEY_SECRET: "secret",
+    WECHAT_APP_ID: "wx1",
+    WECHAT_APP_SECRET: "secret",
   },
 });
 const asked = vi.spyOn(globalThis, "fetch");
@@ -22,7 +26,8 @@ afterEach(() => void asked.mockReset());
 
 const answerWith = (...answers: unknown[]) => {
   for (const answer of answers) {
-    asked.mockImplementationOnce(async () => new Response(JSON.stringify(answer)));
+    const body = answer instanceof Buffer ? new Uint8Array(answer) : JSON.stringify(answer);
+    asked.mockImplementationOnce(async () => new Response(body));
   }
 };
 const found = (BizCode: unknown, Code: unknown = "200") => ({ Code, ResultObject: { BizCode } });
@@ -84,4 +89,55 @@ test("nobody is asked about a child, nor twice about a repeated request", async 
   expect(outcomeOf(await verify(user, { idNumber }, "2"))).toBe("rejected");
   expect(outcomeOf(await verify(user, { idNumber }, "2"))).toBe("rejected");
   expect(asked).toHaveBeenCalledTimes(1);
+});
+
+const WECHAT = "/auth/wechat/official-account";
+const inWechat = { "user-agent": "Mozilla/5.0 MicroMessenger/8.0" };
+
+/** Starts a binding, and gives the page that WeChat's browser shows for its link. */
+async function openLink(user: TestUser) {
+  const { authorizationUrl, bindingRequest } = (await user.ask("POST", `${WECHAT}/bind/start`, {})).json();
+  const open = (headers = {}) => server.app.inject({ url: authorizationUrl, headers });
+  const state = new URL(authorizationUrl).searchParams.get("state");
+  const confirm = () => server.ask("POST", `${WECHAT}/callback?state=${state}&code=c1`);
+  const status = async () => (await user.read(`${WECHAT}/bind/${bindingRequest.id}`)).bindingRequest.status;
+  return { open, state, confirm, status };
+}
+
+test("the link leads to WeChat by a page that says whose account it is", async () => {
+  const user = await server.newUser();
+  const { open, state } = await openLink(user);
+  expect(state).toMatch(/^[A-Za-z0-9]{1,128}$/);
+  const { body } = await open(inWechat);
+  expect(body).toContain(`ID：${user.publicId}<`);
+  expect(body.replaceAll("&amp;", "&")).toContain(
+    `"https://open.weixin.qq.com/connect/oauth2/authorize?appid=wx1&redirect_uri=https%3A%2F%2Ftask.example%2Fapi%2Fv1%2Fauth%2Fwechat%2Fofficial-account%2Fcallback&response_type=code&scope=snsapi_userinfo&state=${state}#wechat_redirect"`,
+  );
+  expect((await open()).body).toContain("请在微信中打开");
+  expect((await open()).body).not.toContain("open.weixin.qq.com");
+});
+
+const token = { openid: "o1", access_token: "t" };
+const person = { openid: "o1", nickname: " 晓风\u0000🌿 ", headimgurl: "https://thirdwx.qlogo.cn/1" };
+
+test.each([
+  { answers: [token, person, bytesOf("image/png")], status: "completed", says: "微信绑定成功" },
+  { answers: [token, person, Buffer.from("404")], status: "completed", says: "微信绑定成功" },
+  { answers: [{ ...token, is_snapshotuser: 1 }], status: "failed", says: "使用完整服务" },
+  { answers: [{ errcode: 40163, errmsg: "code been used" }], status: "failed", says: "重新发起" },
+  { answers: [token, { errcode: -1 }], status: "failed", says: "重新发起" },
+  { answers: [{}], status: "failed", says: "重新发起" },
+])("a binding is $status where WeChat answers $answers", async ({ answers, status, says }) => {
+  await server.db.delete(payoutBindings);
+  const user = await server.newUser();
+  const link = await openLink(user);
+  answerWith(...answers);
+  expect((await link.confirm()).body).toContain(says);
+  expect(await link.status()).toBe(status);
+  expect(
+    (await user.read("/profile/bindings")).items.map(({ nickname }: { nickname: string }) => nickname),
+  ).toEqual(status === "completed" ? ["晓风🌿"] : []);
+  // A press more, as in another process, asks nobody.
+  await link.confirm();
+  expect(asked).toHaveBeenCalledTimes(answers.length);
 });

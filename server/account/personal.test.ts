@@ -154,7 +154,7 @@ test("a WeChat account is bound by whoever agrees, and to one user only", async 
   await older.agree("别人");
   expect(await bindingsOf(user)).toEqual([]);
   const askWechat = vi.spyOn(wechat, "wechatChannel");
-  await server.ask("POST", `${WECHAT}/callback?state=${request.id}.guessed&code=me`);
+  await server.ask("POST", `${WECHAT}/callback?state=${request.state?.slice(0, -4)}0000&code=me`);
   expect(askWechat).not.toHaveBeenCalled();
 
   // A link may come from anybody: first the page says whose account it is.
@@ -198,8 +198,8 @@ test("nothing that a stranger adds to a link runs in the pages on the way to a p
   ).json();
   for (const path of [
     `${link}&code=1`,
-    `${link}.${encodeURIComponent(`">${script}`)}&code=1`,
-    `${WECHAT}/callback/stand-in?state=${state}`,
+    `${link}${encodeURIComponent(`">${script}`)}&code=1`,
+    `${WECHAT}/consent?state=${state}`,
     `/payments/${payment.id}/return`,
   ]) {
     const { headers, body } = await server.ask("GET", path);

@@ -30,7 +30,7 @@ const forAnyone = `
   POST /auth/sms/verify
   POST /auth/wechat/official-account/callback
   GET /auth/wechat/official-account/callback
-  GET /auth/wechat/official-account/callback/stand-in
+  GET /auth/wechat/official-account/consent
   GET /content
   GET /files/downloads/:token
   GET /files/pictures/:pictureId

@@ -135,11 +135,8 @@ test("whoever confirms his WeChat many times over while that is slow takes no co
   });
   wechat.answer = () => slowly;
   const presses = Array.from({ length: 40 }, (_, n) =>
-    // The id in it may be written in capitals.
-    server.ask(
-      "POST",
-      `${path}/callback?code=me&state=${n % 2 ? state : state.replace(/^[^.]+/, (id) => id.toUpperCase())}`,
-    ),
+    // In capitals it would wait in another line.
+    server.ask("POST", `${path}/callback?code=me&state=${n % 2 ? state : state.toUpperCase()}`),
   );
   await setTimeout(500);
   const reply = await Promise.race([other.ask("GET", "/auth/me"), setTimeout(3000)]);
