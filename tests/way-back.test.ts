@@ -38,3 +38,20 @@ test("a withdrawal waits for the verification, and a payment for its payer, also
   await page.reload();
   await expect(page.getByText("充值已由服务端确认到账")).toBeVisible();
 });
+
+test("whoever binds his WeChat inside WeChat comes back to the page that he has left", async ({
+  browser,
+}) => {
+  const context = await browser.newContext({ userAgent: "Mozilla/5.0 Chrome/116.0 MicroMessenger/8.0" });
+  const page = await context.newPage();
+  const phone = newPhone();
+  await register(page, phone);
+  await page.locator('[data-page="mine"]').click();
+  for (const name of ["个人信息", /^微信账户/, "微信授权绑定", "在微信中继续"]) {
+    await page.getByRole("button", { name }).click();
+  }
+  await page.getByLabel("微信昵称").fill(phone);
+  for (const name of ["同意授权", "是我的账号，确认绑定"]) await page.getByRole("button", { name }).click();
+  await page.getByText("返回榕帆集").click();
+  await expect(page.getByText("微信昵称").locator("..")).toContainText(phone);
+});

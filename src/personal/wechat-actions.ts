@@ -7,12 +7,13 @@ import { readAnew } from "../client/synchronise";
 import { isInsideWechat } from "../client/web-view";
 import { byId, onInside } from "../common/dom";
 import { html } from "../common/markup";
+import { readStored, store } from "../common/storage";
 import { copyText } from "../shell/copy";
 import { closeDialog, type Dialog, dialogButtons, openDialog, shownDialog } from "../shell/dialog";
 import { markPlace } from "../shell/place";
 import { showToast } from "../shell/toast";
 import { payoutAccount } from "./payout-accounts";
-import { personalPage } from "./personal-screen";
+import { openPersonalPage, personalPage } from "./personal-screen";
 
 /** The user agrees in WeChat, here or on another phone, while the app asks the server how it went. */
 export const wechatActions: Action[] = [
@@ -26,7 +27,13 @@ export function startWechatLink() {
     '[data-personal-dialog="wechat-open-or-copy"]',
     openOrCopyWechatLink,
   );
+  if (!readStored(LEFT_KEY, "sessionStorage")) return;
+  store(LEFT_KEY, null, "sessionStorage");
+  openPersonalPage("wechat");
 }
+
+/** Inside WeChat the app itself makes way for the consent. It begins anew afterwards, where the user has left it. */
+const LEFT_KEY = "kvl.left-for-wechat.v1";
 
 interface Request {
   id: string;
@@ -90,7 +97,10 @@ function finish({ dialog }: Request) {
 
 async function openOrCopyWechatLink() {
   if (!current) return;
-  if (isInsideWechat()) return location.assign(current.authorizationUrl);
+  if (isInsideWechat()) {
+    store(LEFT_KEY, "1", "sessionStorage");
+    return location.assign(current.authorizationUrl);
+  }
   await copyText(current.authorizationUrl, "微信授权链接已复制", "复制失败，请使用另一台手机扫描二维码");
 }
 
