@@ -22,6 +22,8 @@ export default defineConfig({
       ENCRYPTION_KEY: "",
       DIGEST_KEY: "",
       PUBLIC_URL: "",
+      COMPANY: "",
+      ICP_NUMBER: "",
     },
     url: `${address}/health`,
     gracefulShutdown: { signal: "SIGTERM", timeout: 5000 },

@@ -193,7 +193,13 @@ export type SystemSettings = Static<typeof SystemSettings>;
 
 export const ReadSystemConfig = {
   route: "GET /system/config",
-  reply: Type.Object({ settings: SystemSettings }),
+  reply: Type.Object({
+    settings: SystemSettings,
+    /** who runs the platform and how he is reached; empty where nobody has said so */
+    company: Type.String(),
+    /** the platform's in the register of websites (备案) */
+    icpNumber: Type.String(),
+  }),
 } satisfies Endpoint;
 
 const ClockTime = Type.String({ pattern: "^([01]\\d|2[0-3]):[0-5]\\d$" });

@@ -60,6 +60,34 @@ test("a typed invitation code comes back with its number, unless a newer link or
   expect(await comesBack("/", phone)).toBe("");
 });
 
+test("the first page tells who runs the platform, and no button moves when that arrives", async ({
+  page,
+}) => {
+  const company = `${"榕帆网络科技有限公司".repeat(12)} ${"a".repeat(60)}@example.com`;
+  const icpNumber = "琼ICP备2026012345号-1";
+  let answer = () => {};
+  const isAsked = new Promise<void>((goOn) => {
+    answer = goOn;
+  });
+  await page.route("**/system/config", async (route) => {
+    const reply = await route.fetch();
+    await isAsked;
+    await route.fulfill({ json: { ...(await reply.json()), company, icpNumber } });
+  });
+  await page.setViewportSize({ width: 320, height: 568 });
+  await page.goto("/");
+  const placeOfButton = () => page.locator(".kvl-auth-submit").boundingBox();
+  const before = await placeOfButton();
+  answer();
+  const link = page.getByRole("link", { name: icpNumber });
+  await expect(link).toBeInViewport({ ratio: 1 });
+  expect(await placeOfButton()).toEqual(before);
+  await expect(link).toHaveAttribute("href", "https://beian.miit.gov.cn/");
+  await expectUsable(page, "the gate with who runs the platform");
+  await press(page, "《隐私政策》");
+  await expect(page.locator("#kvlAuthLegalBody")).toContainText(company);
+});
+
 test("who has begun the registration's picture can sign in all the same", async ({ page, newMember }) => {
   const phone = newPhone();
   await newMember({ phone });

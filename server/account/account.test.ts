@@ -17,7 +17,13 @@ import { codeOf, log, newPhone, prove, readLog, registration, sendCode } from ".
 import { openTestServer } from "../testing/server";
 import { hashPassword } from "./passwords";
 
-const server = await openTestServer();
+const operator = {
+  company: "海南榕帆网络科技有限公司，电话 0898-12345678",
+  icpNumber: "琼ICP备2026012345号-1",
+};
+const server = await openTestServer({
+  environment: { COMPANY: operator.company, ICP_NUMBER: operator.icpNumber },
+});
 
 test("a newcomer registers with a proved number, is signed in and can sign in again", async () => {
   const phone = newPhone();
@@ -263,8 +269,9 @@ test("sign-ins beyond a thousand live sessions end those that were hardly used, 
   }
 });
 
-test("registration can be switched off, other proofs go on", async () => {
-  const { settings } = (await server.ask("GET", "/system/config")).json();
+test("everybody is told who runs the platform, and whether it registers anybody; other proofs go on", async () => {
+  const { settings, ...others } = (await server.ask("GET", "/system/config")).json();
+  expect(others).toEqual(operator);
   const data = { ...settings, registrationEnabled: false };
   await server.db.insert(versions).values({ type: "system_config", version: 2, data });
   const replies = [

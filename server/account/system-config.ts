@@ -10,6 +10,9 @@ export const systemConfigRoutes: Routes = async (app) => {
   answer(app, ReadSystemConfig, read(readConfig), anyone);
 };
 
-async function readConfig(db: Database, _asked: Asked<typeof ReadSystemConfig, Visitor>) {
-  return { settings: await systemSettings(db) };
+async function readConfig(
+  db: Database,
+  { settings: { company, icpNumber } }: Asked<typeof ReadSystemConfig, Visitor>,
+) {
+  return { settings: await systemSettings(db), company, icpNumber };
 }

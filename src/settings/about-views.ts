@@ -1,10 +1,12 @@
 import { html } from "../common/markup";
 import { openService } from "../shell/service-page";
+import { operatorNote, readOperator } from "../sign-in/operator";
 import { hero } from "./parts";
 
 export const VERSION = "2026.08.28";
 
-export const openAbout = () => openService({ kind: "settings-about", title: "关于榕帆集", draw: about });
+export const openAbout = () =>
+  openService({ kind: "settings-about", title: "关于榕帆集", draw: about, read: readOperator });
 export const openVersion = () => openService({ kind: "settings-version", title: "版本信息", draw: version });
 
 function about() {
@@ -15,7 +17,8 @@ function about() {
   <p class="fine">提供任务发布、报名、站内沟通、订单审核与争议处理服务。</p>
   <div class="stats boxed"><p><b>站内</b><small>沟通留痕</small></p><p><b>真实</b><small>凭证审核</small></p><p><b>安全</b><small>拒绝私下交易</small></p></div>
 </section>
-<p class="note">遇到私下转账、索要验证码、共享屏幕或敏感账号要求，请立即停止并通过任务入口举报。</p>`;
+<p class="note">遇到私下转账、索要验证码、共享屏幕或敏感账号要求，请立即停止并通过任务入口举报。</p>
+${operatorNote()}`;
 }
 
 function version() {

@@ -8,6 +8,7 @@ import { moreOf, readTogether, whenRead } from "../shell/lists";
 import { openService } from "../shell/service-page";
 import { notify } from "../shell/toast";
 import { legalSections, legalTexts } from "../sign-in/agreements";
+import { readOperator } from "../sign-in/operator";
 import { hero } from "./parts";
 import { privacy } from "./privacy";
 
@@ -91,5 +92,6 @@ function openLegalText(id: string) {
     id,
     title: text.title,
     draw: () => html`<article class="stack" tabindex="0">${legalSections(text)}</article>`,
+    read: readOperator,
   });
 }

@@ -1,14 +1,17 @@
 import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import { COOLING_OFF_DAYS } from "../../rules/deadlines";
 import { html } from "../common/markup";
+import { operator } from "./operator";
 
-interface LegalText {
+export interface LegalText {
   title: string;
   sections: [heading: string, paragraph: string][];
 }
 
 export function legalSections({ sections }: LegalText) {
-  return html`${sections.map(([heading, paragraph]) => html`<section class="card"><h2>${heading}</h2><p class="fine">${paragraph}</p></section>`)}`;
+  const { company } = operator.value;
+  const all = company ? [...sections, ["平台运营者和联系方式", company] as const] : sections;
+  return html`${all.map(([heading, paragraph]) => html`<section class="card"><h2>${heading}</h2><p class="fine">${paragraph}</p></section>`)}`;
 }
 
 /** A change of wording that changes what users agree to needs a new version in `rules/agreements.ts`. */

@@ -4,7 +4,9 @@ import { draw } from "../common/draw";
 import { readStoredJson, store } from "../common/storage";
 import { unmarkField } from "../shell/field-fault";
 import { closeLayer, openLayer } from "../shell/layers";
-import { legalSections, legalTexts } from "./agreements";
+import { drawsItself } from "../shell/redraw";
+import { type LegalText, legalSections, legalTexts } from "./agreements";
+import { operatorNote, readOperator } from "./operator";
 import { phoneProof } from "./phone-proof";
 
 /* The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
@@ -29,6 +31,8 @@ export const registrationProof = phoneProof({
 
 export function startSignInGate() {
   whenSignInIsNeeded(showAuth);
+  drawsItself(gate(), () => draw(byId("kvlAuthOperator"), operatorNote()));
+  drawsItself(byId("kvlAuthLegal"), drawLegal);
   onInside(gate(), "click", "[data-auth-mode]", ({ dataset }) => setAuthMode(dataset.authMode as Mode));
   onInside(gate(), "click", "[data-auth-legal]", ({ dataset }) => showAuthLegal(dataset.authLegal ?? ""));
   onInside(gate(), "click", "[data-auth-legal-close]", hideAuthLegal);
@@ -78,6 +82,7 @@ export function showAuth(message = "", kind?: "problem" | "news") {
     openLayer(gate());
     prepareRegistration();
   }
+  void readOperator();
   setStatus(message, kind);
 }
 
@@ -119,11 +124,16 @@ function prepareRegistration() {
   gateField("captchaCode").required = registers && !registrationProof.mayHaveSms();
 }
 
+let legalText: LegalText | undefined;
+
+const drawLegal = () => legalText && draw(byId("kvlAuthLegalBody"), legalSections(legalText));
+
 function showAuthLegal(key: string) {
-  const text = legalTexts[key];
-  if (!text) return;
-  byId("kvlAuthLegalTitle").textContent = text.title;
-  draw(byId("kvlAuthLegalBody"), legalSections(text));
+  legalText = legalTexts[key];
+  if (!legalText) return;
+  byId("kvlAuthLegalTitle").textContent = legalText.title;
+  drawLegal();
+  void readOperator();
   openLayer(byId("kvlAuthLegal"));
   // With the focus on the text, the arrow keys scroll it.
   const body = byId("kvlAuthLegalBody");
