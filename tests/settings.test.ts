@@ -222,7 +222,7 @@ test("large text holds from the start, on every page of the settings, and back l
     ["免打扰时间", goBack, /^通知设置/],
     ["我的授权记录", goBack, /^用户协议/],
     [/一、/, /^发布规则/],
-    ["六、政策版本", goBack, "《隐私政策》"],
+    ["八、政策版本", goBack, "《隐私政策》"],
     ["确认退出当前账号？", goBack, goBack, /^退出当前账号/],
     ["通用设置", goBack, /^实名认证/, goBack],
   ]);

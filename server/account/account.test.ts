@@ -52,6 +52,9 @@ test("a newcomer registers with a proved number, is signed in and can sign in ag
   const second = newPhone();
   const again = registration(second, await prove(server.ask, second, "register"), {
     inviterPublicId: inviter.publicId,
+    // An app that has not been reloaded shows the texts from before.
+    userAgreementVersion: "2026-08-25",
+    privacyPolicyVersion: "2026-08-25",
   });
   const other = (await server.ask("POST", "/auth/register", again)).json().user;
   const risk = await server.db.query.cases.findFirst({ where: eq(cases.userId, other.id) });

@@ -1,6 +1,7 @@
 import { randomInt } from "node:crypto";
 import { beforeEach, expect, vi } from "vitest";
 import type { ProofPurpose } from "../../contract/account";
+import { agreementVersion, privacyVersion } from "../../rules/agreements";
 import type { TestUser } from "./server";
 
 /** What the development server writes for people to read. */
@@ -38,7 +39,7 @@ export const registration = (phone: string, smsVerificationToken: string, change
   password: " 8 Zeichen ",
   smsVerificationToken,
   agreementAccepted: true,
-  userAgreementVersion: "2026-08-25",
-  privacyPolicyVersion: "2026-08-25",
+  userAgreementVersion: agreementVersion,
+  privacyPolicyVersion: privacyVersion,
   ...changes,
 });
