@@ -72,7 +72,7 @@ function deletionCard() {
   ${blockerNote(refusedFor)}
   <button type="submit" class="btn danger wide">申请注销账号</button>
   <p class="fine">提交前会检查活动任务、未完成报名、提现、申诉和冻结资金。通过检查后进入${COOLING_OFF_DAYS}天冷静期；到期后端会再次检查并依法匿名化。此后一周内仍有未了结的事项，申请将自动撤销。注销后${IDENTITY_REST_DAYS}天内，你的身份信息不能在其他账号实名认证。</p>
-  <p class="fine">尚未领取或到账的奖励、剩余的会员时长、未使用的刷新包和置顶等推广库存，以及无法提现的零头（收益不足1元、赏金不足${Math.floor(bountyWithdrawalFee.minimumCents / 100) + 1}元），将在注销时作废，不予退还。</p>
+  <p class="fine">尚未领取或到账的奖励、剩余的会员时长、未使用的刷新包和置顶等推广库存，以及无法提现的零头（收益不足1元、赏金不足${Math.floor(bountyWithdrawalFee.minimumCents / 100) + 1}元），将在注销时作废。需要退款的，请在注销前联系客服；依法应退的予以退还。</p>
 </form>`;
 }
 
