@@ -128,7 +128,7 @@ function rechargeForm(form: Form) {
         `1. 充值金额由用户自行输入，最低${LEAST_TOP_UP_YUAN}元起充。`,
         "2. 支付成功后实时进入悬赏钱包。",
         "3. 悬赏钱包可用于发布任务、支付赏金及购买刷新、置顶等服务。",
-        "4. 从悬赏钱包提现收取手续费，请按需充值。",
+        `4. 从悬赏钱包提现收取${bountyFee()}手续费，请按需充值。`,
       ],
     },
     submit: cents >= LEAST_TOP_UP_YUAN * 100 ? `确认充值 ¥${yuanText(cents)}` : "确认充值",
@@ -150,7 +150,7 @@ function transferForm(form: Form) {
       title: "划转说明",
       lines: [
         "收益钱包可免手续费划转至悬赏钱包，到账后可用于发布任务、支付赏金及购买刷新、置顶；划转成功后不可反向转回收益钱包。",
-        "从收益钱包提现免手续费，从悬赏钱包提现收取手续费：要提现的金额请勿划转。",
+        `从收益钱包提现免手续费，从悬赏钱包提现收取${bountyFee()}手续费：要提现的金额请勿划转。`,
       ],
     },
     submit: "确认划转",
@@ -158,9 +158,21 @@ function transferForm(form: Form) {
   });
 }
 
-function feePreview(amount: string) {
+/** "1%、最低1元的"; nothing where the server does not tell it */
+function bountyFee() {
+  const { bps, minimumCents } = feeTerms();
+  if (bps === undefined) return "";
+  return minimumCents > 0 ? `${bps / 100}%、最低${minimumCents / 100}元的` : `${bps / 100}%的`;
+}
+
+function feeTerms() {
   const { bounty_withdraw_fee_bps: bps, bounty_withdraw_minimum_fee_cents: minimumCents = 0 } =
     wallet.value?.account ?? {};
+  return { bps, minimumCents };
+}
+
+function feePreview(amount: string) {
+  const { bps, minimumCents } = feeTerms();
   if (bps === undefined) return notes("仅支持整数", "手续费以服务端结算为准");
   if (!amount) {
     const rate = (bps / 100).toFixed(1);
