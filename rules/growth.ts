@@ -51,8 +51,12 @@ export function taskCommissions(
   return [first, Math.min(commissionCents(incomeCents, secondBps), ceilingCents - first)];
 }
 
-/** 30 to 60 cents as a rule, more for one in a hundred. `draw` gives a whole number from one to below the other. */
+/** What a red packet holds, but for one in a hundred */
+export const usualRedPacket = { leastCents: 30, mostCents: 60 };
+
+/** `draw` gives a whole number from one to below the other. */
 export function redPacketCents(maximumCents: number, draw: (least: number, above: number) => number): number {
-  if (maximumCents > 60 && draw(0, 100) === 0) return draw(61, maximumCents + 1);
-  return Math.min(draw(30, 61), maximumCents);
+  const { leastCents, mostCents } = usualRedPacket;
+  if (maximumCents > mostCents && draw(0, 100) === 0) return draw(mostCents + 1, maximumCents + 1);
+  return Math.min(draw(leastCents, mostCents + 1), maximumCents);
 }

@@ -1,5 +1,5 @@
 import type { InviteProgramState } from "../../contract/invites";
-import { RED_PACKET_HOURS } from "../../rules/growth";
+import { RED_PACKET_HOURS, usualRedPacket } from "../../rules/growth";
 import { CLAIM_WINDOW } from "../../rules/months";
 import { leastFriends, prizePoolCents } from "./boards";
 import { promisedText, rateText, totalText } from "./parts";
@@ -173,6 +173,10 @@ const each = (cents: number | undefined) => (cents === undefined ? "" : `，每�
 
 function redPacket({ programConfiguration: { configuration } }: InviteProgramState): InviteBenefit {
   const most = promisedText(configuration.loginPacketMaximumCents);
+  const { leastCents, mostCents } = usualRedPacket;
+  const usual =
+    configuration.loginPacketMaximumCents > mostCents &&
+    `绝大多数为${promisedText(leastCents)}至${promisedText(mostCents)}，`;
   return {
     id: "login-red-packet",
     icon: "包",
@@ -189,7 +193,7 @@ function redPacket({ programConfiguration: { configuration } }: InviteProgramSta
       ownDevice,
       "红包只奖励邀请人，二级好友不产生红包。",
       "每位好友只带来一个红包，注销后重新注册不再计算。",
-      `金额在红包生成时随机确定，多数为几角钱，单个最高${most}。`,
+      `金额在红包生成时随机确定，${usual || ""}单个最高${most}。`,
       `红包生成后${RED_PACKET_HOURS}小时内领取，逾期失效、不补发。`,
       "拆开时会再次核验资格；好友的注册设备正在核验的，通过后才能领取。",
       "好友因作弊被封禁的，未拆开的红包作废。",
