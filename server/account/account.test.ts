@@ -172,7 +172,7 @@ test("a new phone is proved by its user, replaces the old one and ends the other
   expect((await elsewhere.ask("GET", "/auth/me")).statusCode).toBe(401);
   await sendTextMessages(server.settings)(server.db);
   expect(log.mock.lastCall?.[0]).toMatch(
-    new RegExp(`安全提醒 137\\*{4}${oldPhone.slice(-4)}.*请立即联系榕帆客服`),
+    new RegExp(`^安全提醒 137\\*{4}${oldPhone.slice(-4)}.*账号${user.publicId}的.*尾号${phone.slice(-4)}`),
   );
 
   // The reply may have been lost: the same again succeeds and is no second change.

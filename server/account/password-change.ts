@@ -122,5 +122,6 @@ async function setPassword(tx: Tx, id: Id<"user">, passwordHash: string, whatHap
     severity: "warning",
     title: "登录密码变更提醒",
     body: `${whatHappened}${also}如非本人操作，请立即重置密码并联系客服。`,
+    alsoBySms: also ? "登录密码已更改，注销申请已撤销" : "登录密码已更改",
   });
 }

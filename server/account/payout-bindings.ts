@@ -106,13 +106,13 @@ export async function submitAlipay(
   return binding;
 }
 
-/** It goes out by SMS too, so `news` quotes nothing that a stranger could have written, such as a nickname. */
 export function warnOfNewPayee(tx: Tx, userId: Id<"user">, news: string) {
   return notifyUser(tx, userId, {
     type: "security",
     severity: "warning",
     title: "收款账户变更提醒",
     body: `${news}。如非本人操作，请立即修改密码，在“个人信息”中换成自己的收款账户，并联系客服。`,
+    alsoBySms: "账号有了新的收款账户",
   });
 }
 

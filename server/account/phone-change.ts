@@ -14,6 +14,7 @@ import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { record } from "../records/audit";
 import { systemSettings } from "../records/configuration";
 import { notifyUser } from "../records/notices";
+import { newPhoneNews } from "../records/sms-news";
 import { lockUser } from "../records/users";
 import { withPhone } from "./one-person";
 import { unusable, useProof } from "./phone-proof";
@@ -55,17 +56,18 @@ async function changePhone(tx: Tx, asked: Asked<typeof ChangePhone>) {
   });
   const { supportLabel } = await systemSettings(tx);
   const news = `登录手机号已更换为 ${maskAccount(phone)}，其他设备已退出登录。如非本人操作，请立即联系${supportLabel}。`;
+  // Support finds the account by its user number: by the old phone number it no longer does.
+  const sms = newPhoneNews(user.publicId, phone);
   await notifyUser(tx, user.id, {
     type: "security",
     severity: "warning",
     title: "登录手机号变更提醒",
     body: news,
+    alsoBySms: sms,
   });
   // The old number always hears of it, whatever its owner has switched off.
   if (account.phone) {
-    // Support finds the account by its user number: by the old phone number it no longer does.
-    const text = `账号 ${user.publicId} 的${news}`;
-    const warning = { phone: account.phone, subject: "安全提醒", text, sendAt: clock.now() } as const;
+    const warning = { phone: account.phone, subject: "security", text: sms, sendAt: clock.now() } as const;
     await tx.insert(textMessages).values({ userId: user.id, ...warning });
   }
   return {};

@@ -4,11 +4,10 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { advanceClock, clock, setClock } from "../base/clock";
+import { ServiceFault } from "../base/outages";
 import { digest } from "../base/secrets";
 import { only } from "../database/connection";
-import { attempts, notices, users } from "../database/schema";
-import { sendTextMessages } from "../messages/text-messages";
-import { notifyUser } from "../records/notices";
+import { attempts, notices, textMessages, users } from "../database/schema";
 import { verify } from "../testing/identity";
 import {
   type Ask,
@@ -27,8 +26,9 @@ import { openSession } from "./sessions";
 /** What the provider does with a message before it goes out. */
 const provider = vi.hoisted(() => ({ take: async () => {} }));
 vi.mock("../outside/sms", async (original) => {
-  const { smsChannel } = await original<typeof import("../outside/sms")>();
+  const { smsChannel, ...others } = await original<typeof import("../outside/sms")>();
   return {
+    ...others,
     smsChannel: (settings: Parameters<typeof smsChannel>[0]) => {
       const send = smsChannel(settings);
       return (...message: Parameters<typeof send>) => provider.take().then(() => send(...message));
@@ -224,17 +224,14 @@ test.each([
   );
 });
 
-test("no deadline waits for a provider that hangs: a message is given up after five seconds", async () => {
-  provider.take = () => setTimeout(60_000, undefined, { ref: false });
-  const complaint = vi.spyOn(console, "error").mockImplementation(() => {});
-  const { id } = await server.newUser();
-  // In production there may be no provider yet. Whatever that leaves behind would end the process within these seconds.
-  for (const production of [true, false]) {
-    await server.db.transaction((tx) => notifyUser(tx, id, { type: "security", title: "消息", body: "" }));
-    await Promise.race([sendTextMessages({ ...server.settings, production })(server.db), setTimeout(10_000)]);
-    expect(complaint.mock.lastCall?.[0]).toMatch(/^1 text messages not sent/);
-  }
-  complaint.mockRestore();
+test.each([
+  ["isv.MOBILE_NUMBER_ILLEGAL", "该手机号无法接收短信，请核对号码"],
+  ["isv.BUSINESS_LIMIT_CONTROL", "该手机号收到的验证码已达上限，请一小时后或明天再试"],
+  ["isv.OUT_OF_SERVICE", "短信暂时无法发送，请一分钟后再试"],
+])("who waits for a code is told of %s", async (code, words) => {
+  provider.take = () => Promise.reject(new ServiceFault("SMS", code));
+  const reply = await sendCode(server.ask, newPhone(), "register");
+  expect(reply.json().error).toMatchObject({ code: "CAPTCHA_USED", message: words });
 });
 
 test("all codes of an hour have a limit, and administrators hear when it is near", async () => {
@@ -245,11 +242,12 @@ test("all codes of an hour have a limit, and administrators hear when it is near
   const told = () => server.db.$count(notices, eq(notices.userId, administrator.id));
   const before = await told();
   await server.db.delete(attempts);
-  await server.db.insert(attempts).values({ key, count: 2398, until });
+  await server.db.insert(attempts).values({ key, count: 998, until });
   for (const news of [0, 1, 1]) {
     await sendCode(server.ask, newPhone(), "register");
     expect((await told()) - before).toBe(news);
   }
+  expect(await server.db.$count(textMessages, eq(textMessages.userId, administrator.id))).toBe(1);
   await server.db.update(attempts).set({ count: 3000 }).where(eq(attempts.key, key));
   expect(codeOf(await sendCode(server.ask, newPhone(), "register"))).toBe("RATE_LIMITED");
   // The owner of an account still gets his on a device that is known.
@@ -348,7 +346,7 @@ test("a new password ends the codes for another one, but not the answer to its o
 test("a code that was talked out of somebody costs him nothing for good: his number, name and inviter stay for a day", async () => {
   const phone = await newAccount();
   const proof = await prove(server.ask, phone, "reset_password");
-  expect(log.mock.lastCall?.[0]).toMatch(/重置登录密码.*索要.* \d{6}$/);
+  expect(log.mock.lastCall?.[0]).toMatch(/重置登录密码.*索要.*验证码：\d{6}$/);
   const reset = { phone, newPassword: "thief-2026", smsVerificationToken: proof };
   expect((await server.ask("POST", "/auth/password/reset", reset)).statusCode).toBe(200);
   const account = await only(server.db.select().from(users).where(eq(users.phone, phone)));

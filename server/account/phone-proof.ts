@@ -8,6 +8,7 @@ import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
 import { type Database, inTransaction, type Tx } from "../database/connection";
+import { tellFault } from "../database/faults";
 import { challenges, users } from "../database/schema";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
@@ -16,7 +17,7 @@ import { countAttempt, crowdedNetwork, endOfToday, forgetOneAttempt } from "../h
 import { checkMayChangePhone } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { storedRefusal, transact, transactAfter, writeInSteps } from "../http/transact";
-import { smsChannel } from "../outside/sms";
+import { smsChannel, whyNotSent } from "../outside/sms";
 import { checkSwitch } from "../records/configuration";
 import { notifyAdministrators } from "../records/notices";
 import { createCaptcha, drawCaptcha, smsSentFor, useCaptcha } from "./captcha";
@@ -31,6 +32,7 @@ export const phoneProofRoutes: Routes = async (app) => {
   answer(app, VerifySmsCode, transact(verifyCode), anyone);
 };
 
+/** The texts of `smsTemplates` name it. */
 const CODE_MINUTES = 5;
 const CODE_TRIES = 5;
 const TOKEN_MINUTES = 10;
@@ -49,22 +51,23 @@ async function sendCode(db: Database, asked: Request) {
   const sendSms = smsChannel(asked.settings);
   const opened = await inTransaction(db, (tx) => openCode(tx, asked).catch(storedRefusal));
   if (opened instanceof Refusal) throw opened;
-  const { message, ...reply } = opened;
-  if (!message) return reply;
-  const isSent = sendSms(phone, "短信验证码", message).then(
-    () => true,
+  const { code, ...reply } = opened;
+  if (!code) return reply;
+  const problem = sendSms(phone, purpose, code).then(
+    () => "",
     (error) => {
-      console.error("code not sent:", error);
-      return false;
+      tellFault("an SMS code", error);
+      return whyNotSent(error);
     },
   );
   // The answer about a password must not tell who has an account, neither by its words nor by its time.
   if (purpose === "reset_password") return reply;
-  if (await Promise.race([isSent, setTimeout(AT_ONCE_MS, true, { ref: false })])) return reply;
-  throw new Refusal("CAPTCHA_USED", `短信发送失败，请${SECONDS_BETWEEN}秒后重新获取`, { status: 400 });
+  const why = await Promise.race([problem, setTimeout(AT_ONCE_MS, "", { ref: false })]);
+  if (why) throw new Refusal("CAPTCHA_USED", why, { status: 400 });
+  return reply;
 }
 
-/** Gives the message too, unless there is none to send. */
+/** Gives the code too, unless there is nobody to send it to. */
 async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings }: Request) {
   const { phone, purpose } = body;
   const userId = await provingUser(tx, purpose, user, `向 ${phone} 发送更换登录手机号的验证码`);
@@ -89,16 +92,8 @@ async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings
   await tx.update(challenges).set({ smsId: smsChallengeId }).where(eq(challenges.id, captchaId));
   // The reply must not tell who has an account, so a number without one is answered in the same way.
   const isWanted = purpose !== "reset_password" || (await hasAccount(tx, phone));
-  const message = isWanted && `${warnings[purpose]}任何人向你索要都是诈骗。验证码 ${secret}`;
-  return { smsChallengeId, retryAfterSeconds: SECONDS_BETWEEN, message };
+  return { smsChallengeId, retryAfterSeconds: SECONDS_BETWEEN, code: isWanted && secret };
 }
-
-/** A code is easily talked out of somebody who does not know what it opens. */
-const warnings: Record<ProofPurpose, string> = {
-  register: "用于注册账号，5分钟内有效。",
-  reset_password: "用于重置登录密码，告诉他人会丢失账号。",
-  change_phone: "用于把账号的登录手机号换成本号，5分钟内有效。",
-};
 
 /** The user that the proof is bound to: only the change of a phone has one. */
 async function provingUser(
@@ -124,8 +119,10 @@ function isOpen(sms: Challenge | undefined, subject: Subject): sms is Challenge 
   return !!sms && isAbout(sms, subject) && sms.tries < CODE_TRIES && !sms.usedAt && !isExpired(sms);
 }
 
-/** All codes of an hour: each message costs money. Administrators are told at four fifths. */
+/** All codes of an hour: each message costs money. */
 const CODES_AN_HOUR = 3000;
+/** So early that the warning's own SMS still gets through, where the operator has limited the service to some thousand a day */
+const WARNED_AT = 1000;
 
 /** Many people share a network address, so of its codes only those count that nobody uses. */
 const unusedFrom = (networkAddress: string) => `sms-address:${networkAddress}`;
@@ -152,7 +149,8 @@ async function checkRhythm(tx: Tx, { phone, known, device, networkAddress }: Fro
   const number = known ? `${phone}:${known}` : phone;
   await count(`minute:${number}`, 1, addMinutes(now, SECONDS_BETWEEN / 60));
   await count(`day:${number}:${known ? device : networkAddress}`, 10, endOfToday());
-  await count(`day:${number}`, 30, endOfToday());
+  // Carriers take 40 codes for one number within 24 hours, which may be those of two days: strangers leave ten of them.
+  await count(`day:${number}`, known ? 30 : 15, endOfToday());
   // Only a stranger's: a copied device id could use up its owner's with other numbers. A device can change its id, so
   // the network is limited too.
   if (!known) {
@@ -162,7 +160,7 @@ async function checkRhythm(tx: Tx, { phone, known, device, networkAddress }: Fro
   }
   const endOfHour = new Date(Math.floor(now.getTime() / 3_600_000 + 1) * 3_600_000);
   const sent = await count(`hour:${known ? "own" : "strangers"}`, CODES_AN_HOUR, endOfHour);
-  if (sent === CODES_AN_HOUR * 0.8) await warnOfManyCodes(tx, sent);
+  if (sent === WARNED_AT) await warnOfManyCodes(tx, sent);
 }
 
 function warnOfManyCodes(tx: Tx, sent: number) {
@@ -171,6 +169,7 @@ function warnOfManyCodes(tx: Tx, sent: number) {
     severity: "warning",
     title: "短信验证码用量异常",
     body: `本小时已发送 ${sent} 条验证码，达到 ${CODES_AN_HOUR} 条后，新设备要到下一小时才能获取。`,
+    alsoBySms: "验证码短信用量异常，请尽快检查",
   });
 }
 

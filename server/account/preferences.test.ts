@@ -20,9 +20,9 @@ async function sentAt(time: string) {
   return log.mock.calls.length;
 }
 
-const warning = { type: "security" } as const;
-const deadline = { type: "appeal", startsDeadline: true } as const;
-const payout = { type: "wallet", alsoBySms: true } as const;
+const warning = { type: "security", alsoBySms: "登录密码已更改" } as const;
+const deadline = { type: "appeal", startsDeadline: "收到订单申诉" } as const;
+const payout = { type: "wallet", alsoBySms: "提现已到账" } as const;
 const answer = { type: "system", wasAskedFor: true } as const;
 const night = { smsEnabled: true, quietHoursStart: "22:00", quietHoursEnd: "07:30" };
 
@@ -65,7 +65,7 @@ test("what the night held back says when it happened", async () => {
   const notice = { ...deadline, title: "收到订单申诉", body: "" };
   await server.db.transaction((tx) => notifyUser(tx, user.id, notice));
   await sentAt("04T07:31");
-  expect(String(log.mock.calls)).toContain("2031-03-03 23:10 收到订单申诉，请打开榕帆集查看。");
+  expect(String(log.mock.calls)).toContain("收到订单申诉（23:10），请打开榕帆集查看。");
 });
 
 test("ten a day of each title, and ten warnings of any, come by SMS, and all of them in the app", async () => {

@@ -49,6 +49,7 @@ async function changePreferences(tx: Tx, { user, body }: Asked<typeof ChangePref
       severity: "warning",
       title: "账号安全短信已关闭",
       body: "账号安全短信已关闭，更换收款账户等提醒只在应用内显示。如非本人操作，请立即修改密码，并在通知设置中重新开启。",
+      alsoBySms: "账号安全短信已关闭",
     });
   }
   await tx.update(users).set({ preferences }).where(eq(users.id, user.id));

@@ -73,6 +73,7 @@ async function noticeNewDevice(tx: Tx, userId: Id<"user">, { deviceId, userAgent
     severity: "warning",
     title: "新设备登录提醒",
     body: `你的账号在新设备上登录：${deviceNameOf(userAgent) || "未知设备"}。如非本人操作，请立即修改密码并退出其他设备。`,
+    alsoBySms: "账号在新设备上登录",
   });
 }
 

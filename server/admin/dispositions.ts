@@ -14,6 +14,7 @@ import { read, transact } from "../http/transact";
 import { record } from "../records/audit";
 import { systemSettings } from "../records/configuration";
 import { notifyUser } from "../records/notices";
+import type { SmsNews } from "../records/sms-news";
 import { whoColumns } from "../records/users";
 import { leaveTimeToAnswer } from "../tasks/deadlines";
 import { pagingOf } from "./list-parts";
@@ -61,15 +62,24 @@ export async function readDispositions(
 
 interface Effect {
   title: string;
+  news: SmsNews;
   status?: "active" | "disabled";
 }
 
 const effects: Record<Body<typeof DisposeUser>["action"], Effect> = {
-  warn: { title: "账号收到平台警告" },
-  suspend: { title: "账号已被暂停使用", status: "disabled" },
-  ban: { title: "账号已被封禁", status: "disabled" },
-  restore: { title: "账号已恢复正常", status: "active" },
-  score_adjust: { title: "信誉分已调整" },
+  warn: { title: "账号收到平台警告", news: "账号收到平台警告" },
+  suspend: {
+    title: "账号已被暂停使用",
+    news: "账号已被暂停使用，余额保留，已提交的报名照常结算",
+    status: "disabled",
+  },
+  ban: { title: "账号已被封禁", news: "账号已被封禁，余额保留，已提交的报名照常结算", status: "disabled" },
+  restore: {
+    title: "账号已恢复正常",
+    news: "账号已恢复正常，请尽快处理被驳回的报名和申诉",
+    status: "active",
+  },
+  score_adjust: { title: "信誉分已调整", news: "信誉分已调整" },
 };
 
 /** What becomes of his money and his tasks. Who is shut out has only his SMS to read. */
@@ -101,7 +111,7 @@ async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>)
   if (!both.some(({ id, status }) => id === actor.id && status === "active"))
     throw conflict("你的账号已被停用");
 
-  const { title, status = user.status } = effects[action];
+  const { title, news, status = user.status } = effects[action];
   if (action === "restore" && user.status === "active") throw conflict("该账号状态正常，无需恢复");
   // It would cover a colleague's ban, which then ends with the suspension.
   if (action === "suspend" && (await readStanding(tx, userId)) === "banned")
@@ -129,6 +139,7 @@ async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>)
     body: `${title}${scoreDelta ? `（${scoreDelta > 0 ? "+" : ""}${scoreDelta}）` : ""}，${await outcomeOf(tx, effects[action])}原因：${reason}`,
     entityType: "user",
     entityId: userId,
+    alsoBySms: news,
   });
   return {};
 }

@@ -101,7 +101,8 @@ async function rule(tx: Tx, { user, params, body }: Asked<typeof RuleOnStatement
   else if (!(await upholdIfLapsed(tx, task.id, ruling))) {
     const wayOn = await openAnswers(tx, takedown);
     const severity = wayOn ? "critical" : "warning";
-    await tellPublisher(tx, task, severity, "整改未通过", `的整改未通过${wayOn}：${resolution}`);
+    const news = wayOn ? "整改未通过，请按时处理" : undefined;
+    await tellPublisher(tx, task, severity, "整改未通过", `的整改未通过${wayOn}：${resolution}`, news);
   }
   await recordDecision(tx, user.id, {
     entityType: "task_violation",

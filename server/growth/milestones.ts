@@ -98,9 +98,12 @@ export async function tellOfMilestone(tx: Tx, userId: Id<"user">, month: string,
   const paysItself = isAlmostOver(month);
   const whatNow = paysItself ? "可立即领取，未领取的在月底自动到账" : "请在本月内领取";
   const body = `本月已有 ${friends} 位推广达标好友，¥${yuanText(tier.rewardCents)} ${whatNow}。`;
-  const key = keyOf(userId, month, friends);
-  const news = { title: "裂变阶梯奖待领取", body, startsDeadline: !paysItself, key };
-  await tellOfReward(tx, { userId, type: "growth" }, news);
+  const deadline = paysItself ? {} : ({ startsDeadline: "有奖励待领取，逾期失效" } as const);
+  await tellOfReward(
+    tx,
+    { userId, type: "growth" },
+    { title: "裂变阶梯奖待领取", body, key: keyOf(userId, month, friends), ...deadline },
+  );
 }
 
 /** A friend counts, perhaps after a hold. What they complete with less than a day left to claim it, the server pays. */

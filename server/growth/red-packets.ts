@@ -58,7 +58,11 @@ export async function offerRedPacket(tx: Tx, friend: Friend, userId: Id<"user">)
   ]);
   if (packet?.status !== "pending" || (await holdIfReviewed(tx, packet))) return;
   const body = `好友${friend.publicId}为你带来一个红包，请在${beijingTime(expiresAt)} 前拆开，逾期失效。`;
-  await tellOfReward(tx, packet, { title: "收到好友首登红包", body, startsDeadline: true });
+  await tellOfReward(tx, packet, {
+    title: "收到好友首登红包",
+    body,
+    startsDeadline: "有奖励待领取，逾期失效",
+  });
 }
 
 export async function readRedPackets(db: Database, userId: Id<"user">, now: Date) {

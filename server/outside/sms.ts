@@ -1,20 +1,71 @@
+import type { ProofPurpose } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
+import { ServiceFault } from "../base/outages";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
+import { askAliyun } from "./aliyun";
+import { refusedBy } from "./ask";
+
+export type SmsTemplate = ProofPurpose | "security" | "notice";
 
 /**
- * For providers that want templates. 短信验证码: the three `warnings` of `phone-proof.ts`, each with its six digits.
- * 业务提醒: the title of a notice and "，请打开榕帆集查看。", in the morning after a time, "23:10 ". 安全提醒: the whole body of each
- * notice whose `type` is "security"; for a number that was taken away (`phone-change.ts`) with the account before it.
+ * Carriers let no other texts through. The operator has submitted these word for word (RUNNING.md), and `SMS_TEMPLATES`
+ * lists their codes in this order: one that changes here has to be approved anew. A code is easily talked out of
+ * somebody who does not know what it opens, so that comes first.
  */
-type SendSms = (
-  phone: string,
-  subject: "短信验证码" | "安全提醒" | "业务提醒",
-  text: string,
-) => Promise<void>;
+export const smsTemplates: Record<SmsTemplate, (variable: string) => string> = {
+  register: (code) => `用于注册账号，5分钟内有效。任何人向你索要都是诈骗。验证码：${code}`,
+  reset_password: (code) => `用于重置登录密码，告诉他人会丢失账号。任何人向你索要都是诈骗。验证码：${code}`,
+  change_phone: (code) =>
+    `用于把账号的登录手机号换成本号，5分钟内有效。任何人向你索要都是诈骗。验证码：${code}`,
+  security: (news) => `安全提醒：${news}。非本人操作或有疑问，请联系客服并重置密码。`,
+  notice: (news) => `你有新的通知：${news}，请打开榕帆集查看。`,
+};
 
-/** No provider is connected yet: a development server writes the message to its log instead. */
-export function smsChannel({ production }: Pick<Settings, "production">): SendSms {
-  if (production) throw new Refusal("SMS_UNAVAILABLE", "短信服务尚未开通，请稍后再试", { status: 503 });
-  return async (phone, subject, text) => console.log(`${subject} ${maskAccount(phone)}：${text}`);
+/** The variable is a code, or news of 35 letters at most (`server/records/sms-news.ts`). */
+type SendSms = (phone: string, template: SmsTemplate, variable: string) => Promise<void>;
+
+const newsSubjects: Partial<Record<SmsTemplate, string>> = { security: "安全提醒", notice: "业务提醒" };
+
+/** A development server writes the message to its log instead. */
+const standIn: SendSms = async (phone, template, variable) => {
+  const subject = newsSubjects[template] ?? "短信验证码";
+  console.log(`${subject} ${maskAccount(phone)}：${smsTemplates[template](variable)}`);
+};
+
+export function smsChannel({ production, outside }: Pick<Settings, "production" | "outside">): SendSms {
+  if (!production) return standIn;
+  if (!outside.sms) throw new Refusal("SMS_UNAVAILABLE", "短信服务尚未开通，请稍后再试", { status: 503 });
+  const { sign, templates, ...key } = outside.sms;
+  return async (phone, template, variable) => {
+    const { Code } = await askAliyun<{ Code: string }>("SMS", key, {
+      host: "dysmsapi.aliyuncs.com",
+      action: "SendSms",
+      version: "2017-05-25",
+      query: {
+        PhoneNumbers: phone,
+        SignName: sign,
+        TemplateCode: templates[Object.keys(smsTemplates).indexOf(template)] ?? "",
+        TemplateParam: JSON.stringify({ [newsSubjects[template] ? "news" : "code"]: variable }),
+      },
+    });
+    if (Code !== "OK") throw refusedBy("SMS", Code);
+  };
 }
+
+/**
+ * Whether a message that failed has surely not gone out, and may do so soon. The same request twice is two messages, so
+ * one that got no answer is not repeated: a slow service has sent it.
+ */
+export const maySoonBeSent = (error: unknown) =>
+  error instanceof ServiceFault &&
+  /^(isp\.SYSTEM_ERROR|Throttling.*|ECONNREFUSED|ENOTFOUND|EAI_AGAIN)$/.test(error.code);
+
+const reasons: Record<string, string> = {
+  "isv.MOBILE_NUMBER_ILLEGAL": "该手机号无法接收短信，请核对号码",
+  "isv.BUSINESS_LIMIT_CONTROL": "该手机号收到的验证码已达上限，请一小时后或明天再试",
+};
+
+/** For who waits for a code. All other reasons are the operator's, who finds them in the log. */
+export const whyNotSent = (error: unknown) =>
+  (error instanceof ServiceFault && reasons[error.code]) || "短信暂时无法发送，请一分钟后再试";

@@ -57,6 +57,7 @@ async function askForDeletion(tx: Tx, { user, body }: Asked<typeof AskForDeletio
     severity: "warning",
     title: "账号注销申请已提交",
     body: `账号最早将于${beijingTime(dueAt)} 注销。如非本人操作，请立即在设置中心的隐私政策页撤销申请并修改密码。`,
+    alsoBySms: "已申请注销账号，冷静期内可撤销",
   });
   return { deletion: deletionReply(deletion) };
 }
@@ -152,6 +153,7 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
       severity: "warning",
       title: "账号注销申请已撤销",
       body,
+      alsoBySms: "注销申请已自动撤销",
       ...about,
     });
     return [];
@@ -169,8 +171,14 @@ async function eraseOrPutOff(tx: Tx, id: Id<"deletion">): Promise<Id<"file">[]> 
   if (deletion.status === "pending") {
     const reasons = blockers.map(({ message }) => message).join("；");
     const body = `${reasons}。系统一周内每天复查，处理完毕后账号将被注销；在此之前仍可撤销申请。`;
-    const notice = { type: "security", severity: "warning", title: "账号注销暂缓执行", body } as const;
-    await notifyUser(tx, userId, { ...notice, ...about });
+    await notifyUser(tx, userId, {
+      type: "security",
+      severity: "warning",
+      title: "账号注销暂缓执行",
+      body,
+      alsoBySms: "注销暂缓执行，请处理未了结的事项",
+      ...about,
+    });
   }
   return [];
 }

@@ -40,6 +40,7 @@ export async function takeDown(tx: Tx, task: Task, charges: Charges, actorId: Id
     "critical",
     "任务已违规下架",
     `已违规下架：${reason}。可在${until} 前${answers}。`,
+    "发布的内容已被下架，请按时申诉",
   );
   await tellWorkers(tx, task);
   const opened = tx.insert(cases).values({

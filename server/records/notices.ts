@@ -1,29 +1,32 @@
 import { and, count, eq, gt, gte, inArray, ne, sql } from "drizzle-orm";
 import type { Id } from "../../contract/common";
 import type { MessageType, NoticeSubject, Severity } from "../../contract/notifications";
-import { chinaMinute, startOfChinaDay } from "../../rules/china-time";
+import { chinaClock, startOfChinaDay } from "../../rules/china-time";
 import { afterQuietHours } from "../../rules/preferences";
 import { quoted } from "../../rules/quotation";
 import { clock } from "../base/clock";
 import { idsSince } from "../base/ids";
 import type { Tx } from "../database/connection";
 import { notices, textMessages, users } from "../database/schema";
+import type { SmsNews } from "./sms-news";
 
 export { quoted };
 
-interface Notice {
-  type: MessageType;
+/** A warning about the account always has its SMS. */
+type Notice = Words & ({ type: "security"; alsoBySms: SmsNews } | { type: Exclude<MessageType, "security"> });
+
+interface Words {
   severity?: Severity;
   title: string;
   body: string;
   entityType?: NoticeSubject;
   entityId?: string;
-  /** The reader loses something unless they act in time. */
-  startsDeadline?: boolean;
+  /** The reader loses something unless they act in time. This is what an SMS says of it. */
+  startsDeadline?: SmsNews;
   /** An answer to the reader's own question, which comes also to who has switched notices off */
   wasAskedFor?: boolean;
-  /** Worth an SMS although no deadline starts */
-  alsoBySms?: boolean;
+  /** What an SMS says, although no deadline starts */
+  alsoBySms?: SmsNews;
   /** Deduplicates the notices of sweeps (event, record and time): a second one with this key is not written. */
   key?: string;
 }
@@ -36,10 +39,8 @@ export function notifyUser(tx: Tx, userId: Id<"user">, notice: Notice) {
 export async function notifyUsers(tx: Tx, events: Event[]) {
   const told = await withReaders(tx, events);
   const newKeys = await writeNotices(tx, told);
-  await writeTextMessages(
-    tx,
-    told.filter(({ key }) => !key || newKeys.has(key)),
-  );
+  const news = told.filter(({ key }) => !key || newKeys.has(key));
+  await writeTextMessages(tx, "user", news.flatMap(textMessageOf));
 }
 
 type Event = Notice & { userId: Id<"user"> };
@@ -74,16 +75,13 @@ async function writeNotices(tx: Tx, told: Told[]) {
   return new Set(written.map(({ key }) => key));
 }
 
-async function writeTextMessages(tx: Tx, told: Told[]) {
-  const texts = told.flatMap((event) => {
-    const text = textMessageOf(event, event.reader);
-    return text ? [{ ...text, kind: event.type === "security" ? event.type : event.title }] : [];
-  });
+type Channel = "user" | "admin";
+type TextMessage = typeof textMessages.$inferInsert & { kind: string };
+
+async function writeTextMessages(tx: Tx, channel: Channel, texts: TextMessage[]) {
   if (texts.length === 0) return;
-  const toldEnough = await toldTooOften(
-    tx,
-    texts.map(({ userId }) => userId),
-  );
+  const ids = texts.map(({ userId }) => userId);
+  const toldEnough = await toldTooOften(tx, channel, ids);
   const wanted = texts.filter(({ userId, kind }) => !toldEnough.has(userId + kind));
   if (wanted.length > 0) await tx.insert(textMessages).values(wanted);
 }
@@ -94,7 +92,7 @@ async function writeTextMessages(tx: Tx, told: Told[]) {
  */
 const SMS_A_DAY = 10;
 
-async function toldTooOften(tx: Tx, ids: Id<"user">[]) {
+async function toldTooOften(tx: Tx, channel: Channel, ids: Id<"user">[]) {
   const today = startOfChinaDay(clock.now());
   const kind = sql<string>`CASE ${notices.type} WHEN 'security' THEN 'security' ELSE ${notices.title} END`;
   const rows = await tx
@@ -103,7 +101,7 @@ async function toldTooOften(tx: Tx, ids: Id<"user">[]) {
     .where(
       and(
         inArray(notices.userId, ids),
-        eq(notices.channel, "user"),
+        eq(notices.channel, channel),
         gte(notices.id, idsSince(today)),
         gte(notices.createdAt, today),
       ),
@@ -113,30 +111,37 @@ async function toldTooOften(tx: Tx, ids: Id<"user">[]) {
   return new Set(rows.map(({ userId, kind }) => userId + kind));
 }
 
-function textMessageOf(notice: Notice, { id: userId, phone, preferences }: Reader) {
-  if (!phone) return null;
+function textMessageOf({ reader, type, title, startsDeadline, alsoBySms }: Told): TextMessage[] {
+  const { id: userId, phone, preferences } = reader;
+  const text = startsDeadline ?? alsoBySms;
+  if (!phone || !text) return [];
   const now = clock.now();
-  if (notice.type === "security") {
-    if (!preferences.securitySmsEnabled) return null;
-    return { userId, phone, subject: "安全提醒" as const, text: notice.body, sendAt: now };
+  if (type === "security") {
+    const message = { userId, phone, subject: type, kind: type, text, sendAt: now };
+    return preferences.securitySmsEnabled ? [message] : [];
   }
-  if (!preferences.smsEnabled || !(notice.startsDeadline || notice.alsoBySms)) return null;
-  // Without the body: it may quote another user, who must not send links under the platform's name.
-  const text = `${notice.title}，请打开榕帆集查看。`;
+  if (!preferences.smsEnabled) return [];
   const sendAt = afterQuietHours(preferences, now);
   // In the morning "23:10" tells how much of a deadline is left.
-  const happened = sendAt > now ? `${chinaMinute(now)} ` : "";
-  return { userId, phone, subject: "业务提醒" as const, text: happened + text, sendAt };
+  const happened = sendAt > now ? `（${chinaClock(now)}）` : "";
+  return [{ userId, phone, subject: "notice", kind: title, text: text + happened, sendAt }];
 }
 
-/** Tells every administrator, each with a read mark of their own. */
+/** Tells every administrator, each with a read mark of their own. An SMS comes whatever they have switched off. */
 export async function notifyAdministrators(tx: Tx, notice: Omit<Notice, "key">) {
   const administrators = await tx
-    .select({ id: users.id })
+    .select({ id: users.id, phone: users.phone })
     .from(users)
     .where(and(eq(users.role, "admin"), eq(users.status, "active")));
   if (administrators.length === 0) return;
   await tx
     .insert(notices)
     .values(administrators.map(({ id }) => ({ userId: id, channel: "admin" as const, ...notice })));
+  const { title: kind, alsoBySms: text } = notice;
+  if (!text) return;
+  const message = { subject: "notice", kind, text, sendAt: clock.now() } as const;
+  const reached = administrators.flatMap(({ id: userId, phone }) =>
+    phone ? [{ userId, phone, ...message }] : [],
+  );
+  await writeTextMessages(tx, "admin", reached);
 }

@@ -12,6 +12,7 @@ import { readStanding } from "../growth/friend-facts";
 import { phoneHeldUntil } from "../http/phone-hold";
 import { type Case, lockCase, updateCase } from "../records/cases";
 import { notifyAdministrators, notifyUser, quoted } from "../records/notices";
+import type { SmsNews } from "../records/sms-news";
 import { lockOrder } from "./locks";
 import { approveAndPay, closeUnpaid } from "./order-endings";
 
@@ -122,20 +123,21 @@ async function tellOfNewReview(tx: Tx, { dispute, task, application }: LockedDis
     body: `任务${quoted(task.title)}的一笔订单已退回待审核，请在${until} 前处理，逾期将自动审核通过；再次驳回后申诉又成立的，订单将直接审核通过并付款。\n${reason}`,
     entityType: "submission",
     entityId: application.id,
-    startsDeadline: true,
+    startsDeadline: "申诉成立，请按时重新审核订单",
   });
 }
 
-/** While a dispute is open, its news is something to answer in time. */
+/** While a dispute is open, its news is something to answer in time, and the title goes out by SMS. */
 export function notifyParty(
   tx: Tx,
   { id, decidedAt }: Case,
   userId: Id<"user">,
-  title: string,
+  title: SmsNews,
   body: string,
 ) {
   const about = { entityType: "order_dispute", entityId: id } as const;
-  return notifyUser(tx, userId, { type: "appeal", title, body, ...about, startsDeadline: !decidedAt });
+  const startsDeadline = decidedAt ? undefined : title;
+  return notifyUser(tx, userId, { type: "appeal", title, body, ...about, startsDeadline });
 }
 
 export function sideOf({ task }: Order, userId: Id<"user">): Side {

@@ -6,6 +6,7 @@ import type { Tx } from "../database/connection";
 import type { Task } from "../database/schema";
 import { recordTaskOperation } from "../records/audit";
 import { notifyUser, quoted } from "../records/notices";
+import type { SmsNews } from "../records/sms-news";
 import { changeTask } from "./own-task";
 import { stopPromotion } from "./promotion-effects";
 import { refundUnused } from "./task-funds";
@@ -31,12 +32,19 @@ export async function endTask(tx: Tx, task: Task, actorId?: Id<"user">): Promise
   return refundedCents;
 }
 
-/** A notice that begins with the task's title and leads to the task. It is critical while a takedown's time runs. */
-export function tellPublisher(tx: Tx, task: Task, severity: Severity, title: string, whatHappened: string) {
+/** A notice that begins with the task's title and leads to the task. */
+export function tellPublisher(
+  tx: Tx,
+  task: Task,
+  severity: Severity,
+  title: string,
+  whatHappened: string,
+  startsDeadline?: SmsNews,
+) {
   return notifyUser(tx, task.publisherId, {
     type: "task_status",
     severity,
-    startsDeadline: severity === "critical",
+    startsDeadline,
     title,
     body: `任务${quoted(task.title)}${whatHappened}`,
     entityType: "task",

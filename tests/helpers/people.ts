@@ -9,7 +9,7 @@ const log = () => readFileSync("test-results/server.log", "utf8");
 
 /** What the server would have sent by SMS, or what the captcha shows: the last word of the last such line of its log. */
 export async function codeFor(what: string): Promise<string> {
-  const line = new RegExp(`${what.replaceAll("*", "\\*")}：(?:.* )?(\\w+)$`, "gm");
+  const line = new RegExp(`${what.replaceAll("*", "\\*")}：(?:.*：)?(\\w+)$`, "gm");
   let code: string | undefined;
   await expect.poll(() => (code = [...log().matchAll(line)].at(-1)?.[1])).toBeTruthy();
   return code as string;

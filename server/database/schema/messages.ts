@@ -92,7 +92,10 @@ export const notices = pgTable(
   ],
 );
 
-/** What waits to be sent by SMS. It is written with its event, so nothing goes out for one that was undone. */
+/**
+ * What waits to be sent by SMS. It is written with its event, so nothing goes out for one that was undone. Releases
+ * before the approved texts wrote whole sentences, under other subjects: those are never sent.
+ */
 export const textMessages = pgTable(
   "text_messages",
   {
@@ -100,7 +103,8 @@ export const textMessages = pgTable(
     userId: ofUser(),
     /** The number at the time of the event: whoever takes over an account cannot redirect the warning. */
     phone: text().notNull(),
-    subject: choice(["安全提醒", "业务提醒"]),
+    subject: choice(["security", "notice"]),
+    /** The news alone */
     text: text().notNull(),
     sendAt: at().notNull(),
   },
