@@ -36,7 +36,11 @@ async function logIn(tx: Tx, asked: Asked<typeof LogIn, Visitor>, checked: Check
   return newAuthSession(tx, user.id, asked);
 }
 
-/** He cannot get at his notices, nor at the app's support. */
+/** What becomes of the money and the tasks of who is shut out */
+export const WHILE_DISABLED =
+  "余额保留。你报名的任务：已提交的照常审核结算，未提交或被驳回的到期关闭。你发布的任务：暂停展示，会员已有的报名照常结算。";
+
+/** He cannot get at his notices, nor at the app's support, and an SMS is short. */
 async function disabled(tx: Tx, userId: Id<"user">) {
   const last = await tx.query.audit.findFirst({
     columns: { reason: true },
@@ -49,7 +53,10 @@ async function disabled(tx: Tx, userId: Id<"user">) {
   });
   const { supportLabel } = await systemSettings(tx);
   const reason = last && `（原因：${last.reason}）`;
-  return new Refusal("ACCOUNT_DISABLED", `账号已停用${reason ?? ""}，如有疑问请联系${supportLabel}`);
+  return new Refusal(
+    "ACCOUNT_DISABLED",
+    `账号已停用${reason ?? ""}。${WHILE_DISABLED}如有疑问请联系${supportLabel}`,
+  );
 }
 
 export async function newAuthSession(

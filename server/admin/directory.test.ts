@@ -119,7 +119,7 @@ test("a ban ends every session for good; nobody disposes of himself, and of two 
   });
   expect((await server.ask("POST", "/auth/login", { phone, password })).json().error).toMatchObject({
     code: "ACCOUNT_DISABLED",
-    message: "账号已停用（原因：多次违规），如有疑问请联系榕帆客服",
+    message: expect.stringMatching(/^账号已停用（原因：多次违规）。余额保留。.*请联系榕帆客服$/),
   });
   // Whoever takes his own suspension back must not lift a colleague's ban beneath it.
   expect(await dispose(colleague, user, "suspend")).toBe(409);

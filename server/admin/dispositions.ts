@@ -2,6 +2,7 @@ import { and, desc, eq, inArray, type SQL, sql } from "drizzle-orm";
 import { DisposeUser, type Disposition, ListDispositions } from "../../contract/admin/users";
 import type { Body } from "../../contract/endpoint";
 import { endSessions } from "../account/sessions";
+import { WHILE_DISABLED } from "../account/sign-in";
 import { conflict, invalid, notFound } from "../base/refusal";
 import type { Database, Tx } from "../database/connection";
 import { audit, users } from "../database/schema";
@@ -82,13 +83,13 @@ const effects: Record<Body<typeof DisposeUser>["action"], Effect> = {
   score_adjust: { title: "信誉分已调整", news: "信誉分已调整" },
 };
 
-/** What becomes of his money and his tasks. Who is shut out has only his SMS to read. */
+/** What becomes of his money and his tasks */
 async function outcomeOf(tx: Tx, { status }: Effect): Promise<string> {
   if (status === "active")
     return "停用期间暂停的任务，可由你在“管理悬赏”中重新开启。如有被驳回的报名或待答辩的申诉，请立即处理，以免逾期。";
   if (status !== "disabled") return "";
   const { supportLabel } = await systemSettings(tx);
-  return `余额保留。你报名的任务：已提交的照常审核结算，未提交或被驳回的到期关闭。你发布的任务：暂停展示，会员已有的报名照常结算。如有疑问请联系${supportLabel}。`;
+  return `${WHILE_DISABLED}如有疑问请联系${supportLabel}。`;
 }
 
 async function dispose(tx: Tx, { user: actor, body }: Asked<typeof DisposeUser>) {
