@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { ProofPurpose } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
 import { ServiceFault } from "../base/outages";
@@ -6,7 +7,7 @@ import type { Settings } from "../base/settings";
 import { askAliyun } from "./aliyun";
 import { refusedBy } from "./ask";
 
-export type SmsTemplate = ProofPurpose | "security" | "notice";
+type SmsTemplate = ProofPurpose | "security" | "notice";
 
 /**
  * Carriers let no other texts through. The operator has submitted these word for word (RUNNING.md), and `SMS_TEMPLATES`
@@ -38,6 +39,8 @@ export function smsChannel({ production, outside }: Pick<Settings, "production" 
   if (!outside.sms) throw new Refusal("SMS_UNAVAILABLE", "短信服务尚未开通，请稍后再试", { status: 503 });
   const { sign, templates, ...key } = outside.sms;
   return async (phone, template, variable) => {
+    // After the reply to who does not wait for this: its time must not tell that there is a message.
+    await setImmediate();
     const { Code } = await askAliyun<{ Code: string }>("SMS", key, {
       host: "dysmsapi.aliyuncs.com",
       action: "SendSms",
