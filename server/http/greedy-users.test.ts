@@ -6,6 +6,8 @@ import { setTimeout } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { expect, test, vi } from "vitest";
 import { sessions, tasks } from "../database/schema";
+import { identityProvider } from "../outside/identity";
+import { newIdNumber, verify } from "../testing/identity";
 import { filledForm, newDraft } from "../testing/publisher";
 import { openTestServer, type TestUser, waitingForLocks } from "../testing/server";
 import { countReplyBytes } from "./reply-bytes";
@@ -189,6 +191,17 @@ test("the replies kept for one user's repeats have room for a day, and only he i
     });
   expect([(await signUp(greedy)).statusCode, (await signUp(other)).statusCode]).toEqual([429, 200]);
   expect((await greedy.read("/applications/mine")).items).toEqual([]);
+});
+
+test("without room for his replies a user is refused before a service is asked, and may still repeat", async () => {
+  const user = await server.newUser();
+  const check = vi.spyOn(identityProvider(server.app.settings), "check");
+  countReplyBytes({ id: user.id, typedPasswordAt: new Date() }, 99_999_999);
+  const person = { name: "不符", idNumber: newIdNumber() };
+  const statuses = [];
+  for (const key of ["last", "late", "last"]) statuses.push((await verify(user, person, key)).statusCode);
+  expect(statuses).toEqual([200, 429, 200]);
+  expect(check).toHaveBeenCalledTimes(1);
 });
 
 test("nobody downloads texts that no screen shows", async () => {

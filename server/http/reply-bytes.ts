@@ -12,16 +12,21 @@ let today = { end: new Date(0), bytes: new Map<string, number>() };
  * The replies of keyed writes are stored for a week, also of those that change nothing: whoever repeats one with ever
  * new keys would fill the disk. A copied token uses up nothing of its owner's. Each process counts for itself, since a
  * count in the database would slow down every write.
+ *
+ * Asked before the work: a refusal after it would roll back the count of what an outside service was paid for.
  */
+export function checkReplyRoom(user: Counted) {
+  if (bytesToday(user) < BYTES_A_DAY) return;
+  const seconds = Math.ceil((today.end.getTime() - clock.now().getTime()) / 1000);
+  throw rateLimited("今日操作次数过多，请明天再试", seconds);
+}
+
 export function countReplyBytes(user: Counted, bytes: number) {
-  const now = clock.now();
-  if (now >= today.end) today = { end: endOfToday(), bytes: new Map() };
-  const total = (today.bytes.get(counted(user)) ?? 0) + bytes;
-  if (total > BYTES_A_DAY) {
-    throw rateLimited(
-      "今日操作次数过多，请明天再试",
-      Math.ceil((today.end.getTime() - now.getTime()) / 1000),
-    );
-  }
+  const total = bytesToday(user) + bytes;
   today.bytes.set(counted(user), total);
+}
+
+function bytesToday(user: Counted) {
+  if (clock.now() >= today.end) today = { end: endOfToday(), bytes: new Map() };
+  return today.bytes.get(counted(user)) ?? 0;
 }

@@ -11,7 +11,7 @@ import { holdAccount } from "./access";
 import type { Handler } from "./answer";
 import { type AnyAsked, askedOf, type ReplyTo, type SignedInUser } from "./asked";
 import { bodyBytes } from "./attempts";
-import { countReplyBytes } from "./reply-bytes";
+import { checkReplyRoom, countReplyBytes } from "./reply-bytes";
 
 /**
  * The handler of a write: one transaction. A request that repeats the idempotency key of a successful one gets the
@@ -116,6 +116,7 @@ async function once<Reply>(
     }
     return repeated(first.reply as Reply);
   }
+  checkReplyRoom(user);
   const reply = await run().catch(async (error) => {
     if (error instanceof Refusal && error.keepsChanges) await tx.delete(idempotency).where(withKey(write));
     throw error;
