@@ -3,83 +3,109 @@ import sharp from "sharp";
 
 const WIDTH = 168;
 const HEIGHT = 64;
+const PEN = 6.5;
 
-/** Strokes as points on a grid of 4 by 6, "xy" each. Letters that people mix up are left out. */
+/**
+ * Strokes as points on a grid of 4 by 6, "xy" each. Letters that people mix up are left out, also side by side or with
+ * a line across: W and H, K and X.
+ */
 const letters: Record<string, string> = {
   A: "062046 1434",
-  C: "4130100105163645",
   E: "40000646 0333",
-  H: "0006 4046 0343",
   K: "0006 400346",
-  L: "000646",
   M: "0600234046",
-  N: "06004640",
   P: "06003041423303",
-  R: "06003041423303 2346",
   T: "0040 2026",
-  U: "000516364540",
   W: "0016233640",
-  X: "0046 4006",
-  Y: "002340 2326",
   3: "01103041423313 334445361605",
-  4: "36300444",
   6: "4020020516364544331304",
-  7: "004016",
-  9: "0626444130100102133342",
 };
 
 type Point = [x: number, y: number];
-type Segment = [from: Point, to: Point];
 
 export function newCaptchaCode(): string {
   const names = Object.keys(letters);
   return Array.from({ length: 4 }, () => names[randomInt(names.length)]).join("");
 }
 
-/** A picture of the code, turned, bent and crossed out, so that only pixels are left to read. */
+/**
+ * A picture of the code, so that only pixels are left to read. Scripts cut letters apart and compare them. So these
+ * touch, have no fixed place or size, and turn light where the ground is dark, which people hardly notice.
+ */
 export async function captchaPicture(code: string): Promise<string> {
-  const [bendX, bendY] = [between(0, 6), between(0, 6)];
-  const bent = ([x, y]: Point) => [x + 3 * Math.sin(y / 9 + bendX), y + 3 * Math.sin(x / 15 + bendY)];
-  const path = (segments: Segment[], width: number) => {
-    const lines = segments.map((segment) => `M${pointsAlong(segment).flatMap(bent).join(" ")}`);
-    return `<path stroke-width="${width}" d="${lines.join("")}"/>`;
-  };
+  const word = wordStrokes(code);
+  const end = Math.max(...word.flat().map(([x]) => x));
+  const start = between(PEN, WIDTH - PEN - end);
+  const [across, down] = [wave(2, 9), wave(3, 15)];
+  const bent = ([x, y]: Point): Point => [start + x + across(y), y + down(x)];
+  const lines = word.map((stroke) => `M${pointsAlong(stroke).map(bent).join(" ")}`);
   // Grey on nothing, so that the picture lies on any ground.
-  const drawing = `<svg width="${WIDTH}" height="${HEIGHT}" fill="none" stroke="#464646" stroke-linecap="round">
-${path([...code].flatMap(letterSegments), 4.8)}${path([noiseLine(), noiseLine()], 2)}</svg>`;
-  const png = await sharp(Buffer.from(drawing)).png().toBuffer();
+  const png = await sharp(
+    drawing(
+      `fill="none" stroke="#464646" stroke-width="${PEN}" stroke-linecap="round" stroke-linejoin="round"`,
+      lines.join(""),
+    ),
+  )
+    .composite([{ input: drawing('fill="#464646" fill-rule="evenodd"', ground()), blend: "xor" }])
+    .png()
+    .toBuffer();
   return `data:image/png;base64,${png.toString("base64")}`;
 }
 
-function letterSegments(letter: string, position: number): Segment[] {
-  const angle = between(-0.35, 0.35);
-  const size = between(5.6, 6.8);
-  const middle: Point = [27 + position * 38 + between(-3, 3), HEIGHT / 2 + between(-4, 4)];
-  const place = (pair: string): Point => {
-    const [x, y] = [(Number(pair[0]) - 2) * size, (Number(pair[1]) - 3) * size];
-    return [
-      middle[0] + x * Math.cos(angle) - y * Math.sin(angle),
-      middle[1] + x * Math.sin(angle) + y * Math.cos(angle),
-    ];
-  };
-  return (letters[letter] as string).split(" ").flatMap((stroke) => {
-    const points = (stroke.match(/../g) as string[]).map(place);
-    return points.slice(1).map((point, index): Segment => [points[index] as Point, point]);
+const drawing = (style: string, path: string) =>
+  Buffer.from(`<svg width="${WIDTH}" height="${HEIGHT}"><path ${style} d="${path}"/></svg>`);
+
+/** The letters side by side, from 0 on */
+function wordStrokes(code: string): Point[][] {
+  let end = -PEN;
+  return [...code].flatMap((letter) => {
+    const strokes = letterStrokes(letter);
+    const xs = strokes.flat().map(([x]) => x);
+    const shift = end + PEN + between(-1, 2) - Math.min(...xs);
+    end = shift + Math.max(...xs);
+    return strokes.map((stroke) => stroke.map(([x, y]): Point => [x + shift, y]));
   });
 }
 
-const noiseLine = (): Segment => [
-  [between(0, 20), between(8, HEIGHT - 8)],
-  [between(WIDTH - 20, WIDTH), between(8, HEIGHT - 8)],
-];
+function letterStrokes(letter: string): Point[][] {
+  const angle = between(-0.27, 0.27);
+  const [wide, high] = [between(5.4, 7), between(5.6, 7.2)];
+  const middle = HEIGHT / 2 + between(-5, 5);
+  const place = (pair: string): Point => {
+    const [x, y] = [(Number(pair[0]) - 2) * wide, (Number(pair[1]) - 3) * high];
+    return [x * Math.cos(angle) - y * Math.sin(angle), middle + x * Math.sin(angle) + y * Math.cos(angle)];
+  };
+  return (letters[letter] as string).split(" ").map((stroke) => (stroke.match(/../g) as string[]).map(place));
+}
+
+/**
+ * Dark below a wavy edge, with a line as its mirror image: running beside the edge, it would hide letters. It is too
+ * thick to be taken out without them.
+ */
+function ground(): string {
+  const middle = between(28, 36);
+  const course = wave(between(7, 11), between(14, 22));
+  const xs = Array.from({ length: WIDTH / 4 + 1 }, (_, step) => step * 4);
+  const edge = xs.map((x) => [x, middle + course(x)]);
+  const line = (side: number) => xs.map((x) => [x, middle - course(x) + side]);
+  return `M0 ${HEIGHT} ${edge.join(" ")} ${WIDTH} ${HEIGHT}ZM${[...line(-2.4), ...line(2.4).reverse()].join(" ")}Z`;
+}
+
+function wave(height: number, length: number) {
+  const start = between(0, 2 * Math.PI);
+  return (at: number) => height * Math.sin(at / length + start);
+}
 
 /** Close enough together for a line through them to bend smoothly. */
-function pointsAlong([[fromX, fromY], [toX, toY]]: Segment): Point[] {
-  const steps = Math.ceil(Math.hypot(toX - fromX, toY - fromY) / 4);
-  return Array.from({ length: steps + 1 }, (_, step) => [
-    fromX + ((toX - fromX) * step) / steps,
-    fromY + ((toY - fromY) * step) / steps,
-  ]);
+function pointsAlong(stroke: Point[]): Point[] {
+  return stroke.slice(1).flatMap(([toX, toY], index) => {
+    const [fromX, fromY] = stroke[index] as Point;
+    const steps = Math.ceil(Math.hypot(toX - fromX, toY - fromY) / 4);
+    return Array.from(
+      { length: steps + 1 },
+      (_, step): Point => [fromX + ((toX - fromX) * step) / steps, fromY + ((toY - fromY) * step) / steps],
+    );
+  });
 }
 
 const between = (least: number, most: number) => least + (randomInt(10_000) / 10_000) * (most - least);
