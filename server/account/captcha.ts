@@ -71,8 +71,9 @@ export async function smsSentFor(tx: Tx, { captchaId, captchaCode }: Answer, set
   return lockChallenge(tx, "sms", captcha.smsId);
 }
 
+/** A line through a 6 makes it look like a letter that no picture has. */
 const isRight = (typed: string, captcha: Challenge, settings: Settings) =>
-  isAnswer(typed.toUpperCase(), captcha, settings);
+  isAnswer(typed.toUpperCase().replace(/[GS]/g, "6"), captcha, settings);
 
 const refused = (code: string, message: string) =>
   new Refusal(code, message, { status: 400, keepsChanges: true });
