@@ -139,3 +139,14 @@ test("who has paid reads no error while Alipay is down, and what it has closed i
   expect(await notifyOfClosed()).toBe(true);
   expect(await bounty(user)).toBe(2_050);
 });
+
+test("who posts to his payments' addresses over and over makes the server ask only so often, and the payer may still ask", async () => {
+  const user = await server.newUser();
+  const opened = await Promise.all([topUp(user), topUp(user)]);
+  answer(signedAnswer({ code: "40004", sub_code: "ACQ.TRADE_NOT_EXIST" }));
+  for (let time = 0; time < 40; time++) await Promise.all(opened.map(({ notify }) => notify()));
+  expect(asked).toHaveBeenCalledTimes(60);
+  const [{ id, trade }] = opened;
+  answer(signedAnswer(trade));
+  expect((await user.ask("POST", `/payments/${id}/reconcile`)).json().payment.status).toBe("paid");
+});

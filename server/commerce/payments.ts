@@ -19,7 +19,7 @@ import type { Sweep } from "../database/sweep";
 import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
-import { thirtyAMinute } from "../http/attempts";
+import { countAttempt, thirtyAMinute, tooOften } from "../http/attempts";
 import { transact, writeInSteps } from "../http/transact";
 import { move } from "../ledger/move";
 import { sendPage } from "../outside/page";
@@ -35,7 +35,7 @@ export const paymentRoutes: Routes = async (app) => {
     app,
     ReturnFromPayment,
     async ({ params, query, server }, reply) => {
-      const payment = await settle(server, params.id, query.result).then(
+      const payment = await settle(server, params.id, "anyone", query.result).then(
         ({ payment }) => payment,
         (error) => asFarAsKnown(server, params.id, error),
       );
@@ -48,7 +48,7 @@ export const paymentRoutes: Routes = async (app) => {
     app,
     HearOfPayment,
     async ({ params, server }, reply) => {
-      const { isOver } = await settle(server, params.id);
+      const { isOver } = await settle(server, params.id, "anyone");
       // The provider repeats its notification until it reads this very word.
       return reply.send(isOver ? "success" : "fail");
     },
@@ -118,7 +118,7 @@ async function reconcile(db: Database, { user, params, settings }: Asked<typeof 
     .from(payments)
     .where(and(eq(payments.id, params.id), eq(payments.userId, user.id)));
   if (!own) throw notFound("支付订单不存在");
-  const { payment } = await settle({ db, settings }, own.id);
+  const { payment } = await settle({ db, settings }, own.id, "payer");
   return { payment: { status: payment.status } };
 }
 
@@ -140,7 +140,7 @@ export function settleExpiredPayments(settings: Settings): Sweep {
     for (const portion of inPortions(due, AT_ONCE)) {
       await Promise.all(
         portion.map((payment) =>
-          settle({ db, settings }, payment.id).catch(async (error) => {
+          ask({ db, settings }, payment).catch(async (error) => {
             tellFault(`payment ${payment.id}`, error);
             await postpone(db, payment);
           }),
@@ -164,31 +164,45 @@ async function postpone(db: Database, { id, createdAt }: Payment) {
     .where(and(eq(payments.id, id), isOpen));
 }
 
-const shared = sharedReads<{ payment: Payment; isOver: boolean }>();
+type Server = Pick<FastifyInstance, "db" | "settings">;
+
+const shared = sharedReads<Settled>();
+
+interface Settled {
+  payment: Payment;
+  /** Its money has come, or never will. */
+  isOver: boolean;
+}
+
+/** Of all payments of a user together: the provider answers the whole platform only so often. */
+const QUESTIONS_A_MINUTE = 60;
 
 /**
- * Asks the provider how a payment stands and applies it. It takes effect once, whoever comes first. However many want to
- * know, strangers too, a process asks one question about it at a time. `isOver`: its money has come, or never will.
+ * How a payment stands, for whoever wants to know: its address is public, and anybody can open any number of them. A
+ * process asks one question about it at a time. The payer has a count of his own, which nobody else uses up.
  */
-function settle(
-  { db, settings }: Pick<FastifyInstance, "db" | "settings">,
-  id: Id<"payment">,
-  chosen?: Outcome,
-) {
+function settle({ db, settings }: Server, id: Id<"payment">, asker: "payer" | "anyone", chosen?: Outcome) {
   // An address may have its letters in capitals, and in production choose whatever it likes.
   const question = settings.production ? id.toLowerCase() : `${id} ${chosen}`;
-  return shared(question, async () => {
+  return shared(`${asker} ${question}`, async () => {
     const payment = await stored(db, id);
     // Who has paid must not depend on whether the provider answers.
     if (isCredited(payment)) return { payment, isOver: true };
-    const provider = paymentProvider(settings);
-    // Another provider, such as the stand-in before the server was opened, has taken no money.
-    const outcome = payment.provider === provider.name ? await provider.outcome(payment, chosen) : "pending";
-    return {
-      payment: await inTransaction(db, (tx) => apply(tx, id, outcome)),
-      isOver: outcome !== "pending",
-    };
+    const limit = { count: QUESTIONS_A_MINUTE, until: addMinutes(clock.now(), 1), refusal: tooOften };
+    await inTransaction(db, (tx) => countAttempt(tx, `payments:${asker}:${payment.userId}`, limit, settings));
+    return ask({ db, settings }, payment, chosen);
   });
+}
+
+/** Asks the provider, and applies what it says. That takes effect once, whoever comes first. */
+async function ask({ db, settings }: Server, payment: Payment, chosen?: Outcome): Promise<Settled> {
+  const provider = paymentProvider(settings);
+  // Another provider, such as the stand-in before the server was opened, has taken no money.
+  const outcome = payment.provider === provider.name ? await provider.outcome(payment, chosen) : "pending";
+  return {
+    payment: await inTransaction(db, (tx) => apply(tx, payment.id, outcome)),
+    isOver: outcome !== "pending",
+  };
 }
 
 async function stored(db: Database, id: Id<"payment">) {
