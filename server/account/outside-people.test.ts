@@ -141,3 +141,11 @@ test.each([
   await link.confirm();
   expect(asked).toHaveBeenCalledTimes(answers.length);
 });
+
+test("made-up codes make the server ask WeChat thirty times a minute, not as often as somebody likes", async () => {
+  const user = await server.newUser();
+  asked.mockImplementation(async () => Response.json({ errcode: 40029 }));
+  for (let time = 0; time < 30; time++) await (await openLink(user)).confirm();
+  expect((await user.ask("POST", `${WECHAT}/bind/start`, {})).statusCode).toBe(429);
+  expect(asked).toHaveBeenCalledTimes(30);
+});

@@ -23,6 +23,7 @@ import { challenges } from "../database/schema";
 import { anyone, holdAccount } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import { type Asked, askedOf } from "../http/asked";
+import { thirtyAMinute } from "../http/attempts";
 import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
@@ -45,7 +46,8 @@ const PATH = "/auth/wechat/official-account";
 
 /** The user starts in the app, agrees in WeChat, perhaps on another phone, and the app asks how it went. */
 export const wechatBindingRoutes: Routes = async (app) => {
-  answer(app, StartWechatBinding, transact(startBinding));
+  // Each lets WeChat be asked once, also for a made-up code, and it answers the whole platform only so often.
+  answer(app, StartWechatBinding, transact(startBinding), thirtyAMinute);
   answer(app, ReadWechatBinding, read(readBinding));
   answer(
     app,
