@@ -1,4 +1,4 @@
-import { and, eq, inArray, isNull, min, ne, type SQL, sql } from "drizzle-orm";
+import { and, eq, inArray, isNotNull, isNull, min, ne, type SQL, sql } from "drizzle-orm";
 import { alias } from "drizzle-orm/pg-core";
 import type { Id } from "../../contract/common";
 import type { InviteProgramConfiguration } from "../../contract/invites";
@@ -99,10 +99,14 @@ async function earnOnce(tx: Tx, userId: Id<"user">, { cents, isFirst, ...earning
   await addRewards(tx, earningRows(friend, { ...earning, of: friend.personId, cents: cents(programme) }));
 }
 
-/** Once: pressing the buttons that were left comes after it. */
+/** Once a person: the buttons that were left may be pressed after it, or never, on account after account. */
 export async function earnByNewcomer(tx: Tx, userId: Id<"user">, now: Date) {
-  const { status, newcomerDoneAt } = await lockRelation(tx, userId);
-  if (status === "unbound" || newcomerDoneAt) return;
+  const { status } = await lockRelation(tx, userId);
+  const isDone = and(
+    inArray(inviteRelations.userId, accountsOf(userId)),
+    isNotNull(inviteRelations.newcomerDoneAt),
+  );
+  if (status === "unbound" || (await tx.$count(inviteRelations, isDone)) > 0) return;
   await keepMonthOpen(tx, chinaMonth(now));
   await tx.update(inviteRelations).set({ newcomerDoneAt: now }).where(eq(inviteRelations.userId, userId));
   await earnOnce(tx, userId, {

@@ -4,7 +4,7 @@ import type { Benefit } from "../../contract/benefits";
 import { addHours } from "../../rules/deadlines";
 import { withPhone } from "../account/one-person";
 import { advanceClock, clock } from "../base/clock";
-import { users } from "../database/schema";
+import { leaderApplications, users } from "../database/schema";
 import { lockUser } from "../records/users";
 import { growthOn } from "../testing/growth";
 import { bindAlipay, newAlipay, review, verify } from "../testing/identity";
@@ -123,6 +123,30 @@ test("the payout of a banned newcomer earns the inviter nothing, nor does that o
   await doTasks(again, 1, 2_00);
   await more.withdraw(again);
   expect(await creditsOf(other)).toEqual([14]);
+});
+
+test("who leaves the last button unpressed on each account is a newcomer for his first inviter only", async () => {
+  const [phone, activatedAt] = ["13712345679", clock.now()];
+  const brought = [];
+  for (const count of [6, 1]) {
+    const leader = await newFriend();
+    const leading = {
+      userId: leader.id,
+      status: "active",
+      target: 0,
+      endsAt: activatedAt,
+      activatedAt,
+    } as const;
+    await server.db.insert(leaderApplications).values(leading);
+    const worker = await newFriend(leader, { phone });
+    await more.prove(worker);
+    await doTasks(worker, count, 2_00);
+    for (const id of ["newcomer-first-tasks", "newcomer-wechat-tasks"]) await claim(worker, id);
+    await more.withdraw(worker);
+    brought.push((await more.stateOf(leader)).leaderSubsidyPeriods[0]?.newcomerCount);
+    await server.db.update(users).set({ status: "deleted", phone: null }).where(eq(users.id, worker.id));
+  }
+  expect(brought).toEqual([1, 0]);
 });
 
 test("proofs from the seven days keep them open until a day after their approval, later ones do not", async () => {
