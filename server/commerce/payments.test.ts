@@ -65,7 +65,7 @@ test("an abandoned payment is closed after 30 minutes; money that arrives later 
   expect(await bounty(user)).toBe(2_000);
 });
 
-test("a payment that cannot be settled holds up no other, and is tried again, less and less often", async () => {
+test("a payment that cannot be settled holds up no other, and is tried again, less and less often, but each hour", async () => {
   const user = await server.newUser();
   const ids: Id<"payment">[] = [];
   for (const amount of ["30", "40"]) ids.push((await topUp(user, amount)).json().payment.id);
@@ -84,6 +84,10 @@ test("a payment that cannot be settled holds up no other, and is tried again, le
     await sweep();
   }
   expect(outcome.mock.calls.length).toBeLessThan(10);
+  for (let hour = 0; hour < 24; hour++) {
+    advanceClock(3_600_000);
+    await sweep();
+  }
   log.mockRestore();
   outcome.mockRestore();
   advanceClock(3_600_000);

@@ -150,14 +150,16 @@ export function settleExpiredPayments(settings: Settings): Sweep {
   };
 }
 
+const LONGEST_WAIT_MS = 3_600_000;
+
 /**
- * It may have been paid, so it stays open while nobody knows. Each time it waits as long as it has waited already: that
- * makes room for the others, and a dozen questions of a whole day.
+ * It may have been paid, so it stays open while nobody knows. Each time it waits as long as it has waited already, which
+ * makes room for the others; but after a whole day without the provider, nobody's money shall wait for another.
  */
 async function postpone(db: Database, { id, createdAt }: Payment) {
   const now = clock.now();
   const waitedMs = now.getTime() - addMinutes(createdAt, OPEN_MINUTES).getTime();
-  const expiresAt = new Date(now.getTime() + waitedMs);
+  const expiresAt = new Date(now.getTime() + Math.min(waitedMs, LONGEST_WAIT_MS));
   await db
     .update(payments)
     .set({ expiresAt })
