@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import type { BenefitSnapshot } from "../../contract/commerce";
 import { advanceClock, clock } from "../base/clock";
 import { versions } from "../database/schema";
@@ -7,11 +7,13 @@ import type { ConfiguredProduct } from "../holdings/configured-product";
 import { paymentProvider } from "../outside/payment";
 import { configuration } from "../records/configuration";
 import { longSweeps, sweeps } from "../sweeps";
+import { checkOwnersShare } from "../testing/owners-share";
 import { newPromoter } from "../testing/promotion";
 import { newDraft } from "../testing/publisher";
 import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
+afterAll(() => checkOwnersShare(server.db));
 
 const DAY_MS = 86_400_000;
 const sweep = () => runSweeps(server.db, [...sweeps(server.settings), ...longSweeps(server.settings)]);

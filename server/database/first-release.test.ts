@@ -53,7 +53,7 @@ test("other keys are refused: by the data until there is a fingerprint, then by 
 });
 
 /** These routes answer with a page instead of JSON, for a user who comes back from another site. */
-const isPage = ({ url }: RouteOptions) => /\/(callback|return)\b/.test(url);
+const isPage = ({ url }: RouteOptions) => /\/(callback|consent|return)\b/.test(url);
 const reads = (await allRoutes()).filter((route) => route.method === "GET" && !isPage(route));
 const lists = reads.filter(({ url }) => !url.includes("/:"));
 const singles = reads.filter(({ url }) => url.includes("/:") && url.lastIndexOf("/:") === url.indexOf("/:"));

@@ -1,5 +1,5 @@
 import { eq, sql } from "drizzle-orm";
-import { expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type { RewardBoard } from "../../contract/rewards";
 import { addHours, addMinutes } from "../../rules/deadlines";
 import { clock } from "../base/clock";
@@ -7,6 +7,7 @@ import { leaderApplications, users } from "../database/schema";
 import { lockOrder } from "../tasks/locks";
 import { approveAndPay } from "../tasks/order-endings";
 import { growthOn } from "../testing/growth";
+import { checkOwnersShare } from "../testing/owners-share";
 import { openTestServer, type TestUser } from "../testing/server";
 import { deviceAppeals } from "./device-appeals";
 import { earnByNewcomer } from "./earnings";
@@ -15,6 +16,7 @@ import { endClaimWindows } from "./payouts";
 import { tidyRunningBoards } from "./rankings";
 
 const server = await openTestServer();
+afterAll(() => checkOwnersShare(server.db));
 const { db } = server;
 const { post, travel, beginMonth, newFriend, doTask, stateOf, creditsOf, dispose, ...more } =
   await growthOn(server);

@@ -1,13 +1,15 @@
-import { afterEach, expect, test } from "vitest";
+import { afterAll, afterEach, expect, test } from "vitest";
 import { plainYuan, unusedFunds } from "../../rules/money";
 import { higherPriceCharge, moreSlotsCharge, slotsCharge, unitRewardCents } from "../../rules/task-charges";
 import { advanceClock } from "../base/clock";
 import { attempts } from "../database/schema";
 import { findMismatches } from "../ledger/invariants";
+import { checkOwnersShare } from "../testing/owners-share";
 import { newDraft, newListing, type Posted } from "../testing/publisher";
 import { openTestServer } from "../testing/server";
 
 const server = await openTestServer();
+afterAll(() => checkOwnersShare(server.db));
 afterEach(async () => {
   expect(await findMismatches(server.db)).toEqual([]);
 });

@@ -1,14 +1,16 @@
 import { randomUUID } from "node:crypto";
-import { afterEach, expect, test } from "vitest";
+import { afterAll, afterEach, expect, test } from "vitest";
 import { RESUBMIT_HOURS } from "../../rules/deadlines";
 import { advanceClock } from "../base/clock";
 import { findMismatches } from "../ledger/invariants";
 import { applyDeadlines } from "../tasks/deadlines";
 import { fund } from "../testing/money";
 import { type Actor, openOrder, workerOn } from "../testing/orders";
+import { checkOwnersShare } from "../testing/owners-share";
 import { openTestServer, type TestUser } from "../testing/server";
 
 const server = await openTestServer();
+afterAll(() => checkOwnersShare(server.db));
 afterEach(async () => {
   expect(await findMismatches(server.db)).toEqual([]);
 });

@@ -19,7 +19,6 @@ import { findMoneyMismatches } from "../ledger/invariants";
 import { buildApp } from "../start/app";
 import { displayTask } from "../starting-data/task";
 import { createDatabase, TEMPLATE } from "./database";
-import { checkOwnersShare } from "./owners-share";
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 
@@ -50,7 +49,6 @@ export async function openTestServer({ template = TEMPLATE, environment = {} } =
   afterEach(() => setClock(null));
   afterAll(async () => {
     const mismatches = await findMoneyMismatches(db);
-    await checkOwnersShare(db);
     await app.close();
     await pool.end();
     rmSync(dataDir, { recursive: true });

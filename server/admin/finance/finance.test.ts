@@ -20,7 +20,7 @@ for (const [position, time] of times.entries()) {
   now.mockReturnValue(at(time));
   const amountCents = 1000 * 2 ** position;
   await db.transaction((tx) =>
-    move(tx, user.id, { wallet: "bounty", kind: "benefit_reward", amountCents, sourceKey: time }),
+    move(tx, user.id, { wallet: "bounty", kind: "gift", amountCents, sourceKey: time }),
   );
 }
 await addUpPastDays(db);
@@ -38,7 +38,7 @@ test.each([
   expect(await db.$count(daySums)).toBe(2);
   const period = `from=${at(from).toISOString()}&to=${at(to).toISOString()}`;
   const { metrics } = await get(`/finance/summary?${period}`);
-  const { items, total } = await get(`/finance/ledger?kind=benefit_reward&${period}`);
+  const { items, total } = await get(`/finance/ledger?kind=gift&${period}`);
   expect([metrics.ledgerNetCents, metrics.ledgerCount, items.length, total]).toEqual([
     thousands * 1000,
     count,
