@@ -43,11 +43,14 @@ export const sweeps = (settings: Settings): Sweep[] => [
   closeLapsedTickets,
   addUpPastDays,
   deleteUnusedFiles(folderStorage(settings)),
-  sendTextMessages(settings),
 ];
 
-/** A payment provider may be slow, and erasing a large publisher takes a minute: nobody's deadline shall wait for it. */
+/**
+ * Services outside may be slow, and erasing a large publisher takes a minute. Each has rounds of its own: neither a
+ * deadline nor another of these shall wait for it.
+ */
 export const longSweeps = (settings: Settings): Sweep[] => [
+  sendTextMessages(settings),
   settleExpiredPayments(settings),
   carryOutDeletions(folderStorage(settings)),
 ];

@@ -45,7 +45,7 @@ export function sendTextMessages(settings: Settings) {
         const isLate = clock.now().getTime() - message.sendAt.getTime() > TRIED_FOR_MS;
         if (maySoonBeSent(error) && !isLate) again.push(message);
       }
-      // Deadlines wait for the end of this: while nothing gets through, the rest is left to the next round.
+      // While nothing gets through, the rest is left to the next round.
       if (taken.length < AT_ONCE || failed.length === taken.length) break;
     }
     if (again.length > 0) await db.insert(textMessages).values(again);

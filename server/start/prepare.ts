@@ -21,7 +21,8 @@ export async function prepareDatabase(settings: Settings & { databaseUrl: string
   await checkConnection(pool);
   const isNew = !(await hasTable(db, "users"));
   const howToSignIn = await fill(db, settings);
-  const rounds = [sweeps, longSweeps].map((due) => startSweeps(db, due(settings)));
+  const alone = longSweeps(settings).map((sweep) => [sweep]);
+  const rounds = [sweeps(settings), ...alone].map((due) => startSweeps(db, due));
   const close = () => Promise.all(rounds.map((stop) => stop())).then(() => pool.end());
   return { isNew, howToSignIn, close };
 }
