@@ -10,6 +10,7 @@ import type { Settings } from "../base/settings";
 import { type Database, only, type Tx } from "../database/connection";
 import { payoutBindings, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
+import { finishNewcomer } from "../growth/missions";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { countAttempt, endOfToday } from "../http/attempts";
@@ -188,6 +189,7 @@ export async function replaceBinding(
     .returning();
   const binding = await only(inserted);
   await updateEligibility(tx, userId);
+  if (binding.status === "verified") await finishNewcomer(tx, { user: { id: userId }, settings });
   return binding;
 }
 

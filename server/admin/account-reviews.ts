@@ -17,6 +17,7 @@ import { decrypt } from "../base/secrets";
 import type { Database, Tx } from "../database/connection";
 import { identityChecks, payoutBindings, users, wallets } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
+import { finishNewcomer } from "../growth/missions";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -159,7 +160,7 @@ async function listBindings(db: Database, { query, settings }: Asked<typeof List
   return { items, total };
 }
 
-async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof ReviewBinding>) {
+async function reviewBinding(tx: Tx, { user, params, body, settings }: Asked<typeof ReviewBinding>) {
   const found = await tx.query.payoutBindings.findFirst({ where: eq(payoutBindings.id, params.id) });
   if (!found) throw notFound("该账户已更换或不存在");
   const owner = await lockUser(tx, found.userId);
@@ -176,6 +177,7 @@ async function reviewBinding(tx: Tx, { user, params, body }: Asked<typeof Review
     .returning();
   if (!binding) throw await alreadyDecided(tx, "binding", found.id, "该账户已处理或已更换");
   await updateEligibility(tx, binding.userId);
+  if (status === "verified") await finishNewcomer(tx, { user: owner, settings });
   await notifyUser(tx, binding.userId, {
     type: "binding",
     severity: status === "verified" ? "success" : "warning",

@@ -12,7 +12,7 @@ import type { Database, Tx } from "../database/connection";
 import { type Payee, payoutBindings, revenue, users, withdrawals } from "../database/schema";
 import { earnByWithdrawal } from "../growth/earnings";
 import { updateEligibility } from "../growth/eligibility";
-import { finishByWithdrawal } from "../growth/missions";
+import { finishNewcomer } from "../growth/missions";
 import { administrator } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -195,7 +195,7 @@ async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, se
   if (wallet === "income") {
     await earnByWithdrawal(tx, userId);
     // Who was shut out meanwhile has the buttons to press when he is back.
-    if (user.status === "active") await finishByWithdrawal(tx, { user, settings });
+    if (user.status === "active") await finishNewcomer(tx, { user, settings });
   }
   await rememberNameCheck(tx, row);
   await notifyUser(tx, userId, {

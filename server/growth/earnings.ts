@@ -39,6 +39,7 @@ export function readInvited(tx: Tx, ids: Id<"user">[]) {
     .select({
       relation: inviteRelations,
       publicId: users.publicId,
+      status: users.status,
       personId: users.personId,
       inviterId: inviters.id,
       level2Id: sql<Id<"user"> | null>`CASE WHEN ${inviters.status} = 'active' THEN ${above.inviterId} END`,

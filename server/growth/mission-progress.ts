@@ -8,7 +8,16 @@ import { idsSince } from "../base/ids";
 import { decrypt } from "../base/secrets";
 import type { Settings } from "../base/settings";
 import { type Database, only, type Tx } from "../database/connection";
-import { applications, ledger, type Payee, rewards, tasks, users, withdrawals } from "../database/schema";
+import {
+  applications,
+  ledger,
+  type Payee,
+  payoutBindings,
+  rewards,
+  tasks,
+  users,
+  withdrawals,
+} from "../database/schema";
 import type { BenefitMission } from "./configured-terms";
 import { isCountedIncome } from "./friend-facts";
 
@@ -24,7 +33,8 @@ export type Progress = Awaited<ReturnType<typeof readProgress>>;
 
 export interface Who {
   user: { id: Id<"user"> };
-  settings: Settings;
+  /** Without them, a withdrawal to an account that has been replaced since does not count. */
+  settings?: Settings;
 }
 
 /** How far a user has come with the missions at one moment. */
@@ -143,14 +153,13 @@ const fits =
 
 /** Money that was topped up and paid out again does not count, so only the income wallet does. */
 async function alipayWithdrawals(db: Database | Tx, { user, settings }: Who, askedBefore: Date) {
-  const { userId, wallet, createdAt, status, decidedAt, payeeEnc } = withdrawals;
+  const { userId, wallet, createdAt, status, decidedAt, bindingId, payeeEnc } = withdrawals;
   const rows = await db
-    .select({ status, decidedAt, payeeEnc })
+    .select({ status, decidedAt, payeeEnc, type: payoutBindings.type })
     .from(withdrawals)
+    .leftJoin(payoutBindings, eq(payoutBindings.id, bindingId))
     .where(and(eq(userId, user.id), eq(wallet, "income"), lt(createdAt, askedBefore)));
   // The binding may have been replaced since; the withdrawal keeps its payee.
-  return rows.filter((row) => {
-    const payee: Payee = JSON.parse(decrypt(row.payeeEnc, settings));
-    return payee.type === "alipay";
-  });
+  const typeOf = (payeeEnc: Buffer, keys: Settings) => (JSON.parse(decrypt(payeeEnc, keys)) as Payee).type;
+  return rows.filter(({ type, payeeEnc }) => (type ?? (settings && typeOf(payeeEnc, settings))) === "alipay");
 }

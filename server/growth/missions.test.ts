@@ -6,6 +6,8 @@ import { withPhone } from "../account/one-person";
 import { advanceClock, clock } from "../base/clock";
 import { leaderApplications, users } from "../database/schema";
 import { lockUser } from "../records/users";
+import { lockOrder } from "../tasks/locks";
+import { approveAndPay } from "../tasks/order-endings";
 import { growthOn } from "../testing/growth";
 import { bindAlipay, newAlipay, review, verify } from "../testing/identity";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -101,7 +103,7 @@ test("newcomer missions go in turn and wait for a withdrawal that was sent back;
   ]);
 });
 
-test("the payout of a banned newcomer earns the inviter nothing, nor does that of who has claimed it all before", async () => {
+test("payout and approval of a banned newcomer earn the inviter nothing, nor does that of who has claimed it all before", async () => {
   const [inviter, other, phone] = [await newFriend(), await newFriend(), "13712345678"];
   const [banned, first] = [await newFriend(inviter), await newFriend(undefined, { phone })];
   const payouts = [];
@@ -112,8 +114,10 @@ test("the payout of a banned newcomer earns the inviter nothing, nor does that o
       expect(await claim(worker, id)).toBe(200);
     payouts.push(await more.askForPayout(worker));
   }
+  const { id } = await (await more.handIn(banned, 1_00)).own();
   await more.dispose(banned, "ban");
   for (const pay of payouts) await pay();
+  await server.db.transaction(async (tx) => approveAndPay(tx, [await lockOrder(tx, id)]));
   expect(await creditsOf(inviter)).not.toContain(9_00);
 
   expect(await claim(first, "newcomer-withdrawal")).toBe(200);
@@ -148,6 +152,29 @@ test("who leaves the last button unpressed on each account is a newcomer for his
   }
   expect(brought).toEqual([1, 0]);
 });
+
+test.each(["task", "wechat", "alipay"] as const)(
+  "the inviter is paid once by the friend's last step, also if that is: %s",
+  async (last) => {
+    const inviter = await newFriend();
+    const worker = await newFriend(inviter);
+    await more.bindAccount(worker, "alipay");
+    if (last !== "wechat") await more.bindAccount(worker, "wechat");
+    await doTasks(worker, last === "task" ? 5 : 6, 1_00);
+    const pay = await more.askForPayout(worker);
+    const renamed = last === "alipay" && (await bindAlipay(worker, newAlipay())).json().binding.id;
+    await pay();
+    expect(await creditsOf(inviter)).not.toContain(9_00);
+
+    if (last === "task") await doTask(worker, 1_00);
+    if (last === "wechat") await more.bindAccount(worker, "wechat");
+    if (renamed) await review(more.administrator, `bindings/${renamed}`, "approve");
+    expect(await creditsOf(inviter)).toContain(9_00);
+    await doTask(worker, 1_00);
+    expect(await claim(worker, "newcomer-first-tasks")).toBe(200);
+    expect((await creditsOf(inviter)).filter((cents) => cents === 9_00)).toHaveLength(1);
+  },
+);
 
 test("proofs from the seven days keep them open until a day after their approval, later ones do not", async () => {
   const worker = await newFriend();

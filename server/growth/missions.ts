@@ -59,12 +59,14 @@ async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
   return { benefit: { ...benefit, claimed: true, claimable: false, claimDate: chinaDay(now) } };
 }
 
-/** A withdrawal of income that is stored as paid may have been a newcomer's last step. */
-export async function finishByWithdrawal(tx: Tx, who: Who) {
-  const now = clock.now();
+/** A payout or a payee that is stored just now may have been an active newcomer's last step. */
+export async function finishNewcomer(tx: Tx, who: Who) {
+  if (await isNewcomerDone(tx, who)) await earnByNewcomer(tx, who.user.id, clock.now());
+}
+
+export async function isNewcomerDone(tx: Tx, who: Who): Promise<boolean> {
   const missions = await missionsInForce(tx);
-  const progress = await readProgress(tx, who, missions, now);
-  if (hasOnlyToClaim(missions, progress)) await earnByNewcomer(tx, who.user.id, now);
+  return hasOnlyToClaim(missions, await readProgress(tx, who, missions, clock.now()));
 }
 
 /**
