@@ -44,7 +44,7 @@ test("a daily mission counts today's tasks of strangers, and pays once a day how
   await doTask(worker, 30);
   expect((await Promise.all([press(), press()])).sort()).toEqual([200, "奖励已领取"]);
   const sleeper = await newFriend();
-  for (const _ of [1, 2, 3]) await doTask(sleeper, 30, undefined, { category: "游戏试玩" });
+  for (const _ of [1, 2, 3, 4]) await doTask(sleeper, 30, undefined, { category: "游戏试玩" });
 
   advanceClock(12 * HOUR_MS);
   expect((await missionsOf(worker))["daily-better-tasks"]).toMatchObject({ progress: 0, claimed: false });
@@ -52,6 +52,11 @@ test("a daily mission counts today's tasks of strangers, and pays once a day how
   expect([await press(), await creditsOf(worker, "benefit_reward")]).toEqual([200, [20, 20]]);
 
   // Yesterday's can be claimed until noon, beside today's.
+  expect((await missionsOf(sleeper))["newcomer-first-tasks"]).toMatchObject({
+    claimable: true,
+    progressScope: "campaign",
+    description: expect.stringContaining("今天12:00前"),
+  });
   const late = () => claim(sleeper, "daily-better-tasks");
   expect([await late(), await late()]).toEqual([200, "尚未满足领取条件"]);
   await doTasks(sleeper, 3, 30);

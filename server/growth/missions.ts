@@ -101,14 +101,18 @@ function benefitOf(mission: BenefitMission, progress: Progress): Benefit {
   // A person may have many numbers, but only one verified account.
   const needsRealName = mission.type === "daily" && !progress.isVerified;
   const endsAt = progress.endOf(mission, day);
+  const isDaily = mission.conditionType !== "withdrawal";
+  const isOfYesterday = isDaily && !hasEnded(mission, progress) && chinaDay(day) !== chinaDay(progress.now);
   return {
     ...shown,
+    // Its own words give until the next day's noon, which is today's by now.
+    ...(isOfYesterday && { description: "昨天已完成，请在今天12:00前领取，逾期作废" }),
     progress: done,
     claimed: claimedAt !== undefined,
     claimable: !claimedAt && isReached(mission, progress) && prerequisiteMet && !needsRealName,
     claimDate: claimedAt ? chinaDay(claimedAt) : null,
     ...(endsAt && { endsAt: endsAt.toISOString() }),
-    progressScope: mission.conditionType === "withdrawal" ? "campaign" : "daily",
+    progressScope: isDaily && !isOfYesterday ? "daily" : "campaign",
     requiresPreviousCampaign: after !== undefined,
     prerequisiteMet,
     needsRealName,

@@ -43,7 +43,7 @@ export function tickDailyView() {
 
 function dailyPage() {
   const all = dailyMissions();
-  const done = all.filter(({ progress, target }) => progress >= target);
+  const done = all.filter((mission) => mission.progress >= mission.target && !isOfYesterday(mission));
   return html`<section class="card growth-hero">
   <small>每天00:00自动刷新</small>
   <h2>每日福利</h2>
