@@ -73,7 +73,7 @@ test("who binds an inviter late brings nothing for his past, no packet, but his 
   const [inviter, veteran] = [await newFriend(), await newFriend()];
   const below = await newFriend(veteran);
   await prove(veteran);
-  await doTask(veteran, 5_00);
+  for (const _ of [1, 2, 3, 4, 5, 6]) await doTask(veteran, 1_00);
   await withdraw(veteran);
   await buy(veteran, "membership-monthly");
   await doTask(below, 1_00, veteran);

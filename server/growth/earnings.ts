@@ -102,12 +102,12 @@ async function earnOnce(tx: Tx, userId: Id<"user">, { cents, isFirst, ...earning
 
 /** Once a person: the buttons that were left may be pressed after it, or never, on account after account. */
 export async function earnByNewcomer(tx: Tx, userId: Id<"user">, now: Date) {
-  const { status } = await lockRelation(tx, userId);
+  await lockRelation(tx, userId);
   const isDone = and(
     inArray(inviteRelations.userId, accountsOf(userId)),
     isNotNull(inviteRelations.newcomerDoneAt),
   );
-  if (status === "unbound" || (await tx.$count(inviteRelations, isDone)) > 0) return;
+  if ((await tx.$count(inviteRelations, isDone)) > 0) return;
   await keepMonthOpen(tx, chinaMonth(now));
   await tx.update(inviteRelations).set({ newcomerDoneAt: now }).where(eq(inviteRelations.userId, userId));
   await earnOnce(tx, userId, {

@@ -12,6 +12,7 @@ import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { transact } from "../http/transact";
 import { appealDeviceCase } from "./device-appeals";
 import { bindInviter, findInviter } from "./inviter";
+import { finishNewcomer } from "./missions";
 import { isInvitedBy, lockForBinding, lockRelation } from "./relation";
 
 /** What a user does about who invited them. */
@@ -39,6 +40,8 @@ async function bind(tx: Tx, { user, body, settings }: Asked<typeof BindInviter>)
   if (relation.status === "pending_review") throw refusal("邀请关系正在核验，请等待处理结果");
   if (await isInvitedBy(tx, inviter.id, user.id)) throw refusal("不能绑定自己邀请的好友为邀请人");
 
+  // What was done without an inviter is stored as done: the button that is left must not earn him anything.
+  await finishNewcomer(tx, { user, settings });
   await bindInviter(
     tx,
     await only(tx.select().from(users).where(eq(users.id, user.id))),
