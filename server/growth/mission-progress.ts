@@ -97,12 +97,14 @@ async function lastDecision(db: Database | Tx, userId: Id<"user">, sentBefore: D
     SELECT max(CASE WHEN a.status IN ('pending', 'appealed') THEN ${now} ELSE a.reviewed_at END)
     FROM applications a JOIN submissions s ON s.application_id = a.id AND s.revision = 1
     WHERE a.member_id = ${userId} AND a.id < ${idsSince(addHours(sentBefore, 1))} AND s.created_at < ${sentBefore}`;
-  const payee = sql`
-    SELECT CASE WHEN b.status = 'pending' THEN ${now} ELSE b.updated_at END
-    FROM payout_bindings b WHERE b.user_id = ${userId} AND b.type = 'alipay' AND b.created_at < ${sentBefore}`;
   const payouts = sql`
     SELECT max(coalesce(w.decided_at, ${now}))
     FROM withdrawals w WHERE w.user_id = ${userId} AND w.wallet = 'income' AND w.created_at < ${sentBefore}`;
+  // A withdrawal that is sent back for its payee needs another, who has to be approved first.
+  const payee = sql`
+    SELECT CASE WHEN b.status = 'pending' THEN ${now} ELSE b.updated_at END
+    FROM payout_bindings b WHERE b.user_id = ${userId} AND b.type = 'alipay'
+    AND b.created_at < greatest(${sentBefore}, (${payouts} AND w.status = 'rejected') + interval '1 day')`;
   const at = sql`greatest((${proofs}), (${payee}), (${payouts}))`.mapWith(users.createdAt);
   const { last } = await only(db.select({ last: at }).from(users).where(eq(users.id, userId)));
   return last;

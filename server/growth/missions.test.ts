@@ -224,6 +224,22 @@ test("one that was named with a real name counts from then, however long that wa
   expect(await claim(worker, "newcomer-first-tasks")).toBe(200);
 });
 
+test("a withdrawal that was sent back for its payee waits for the next one's approval", async () => {
+  const worker = await newFriend();
+  await more.prove(worker);
+  await doTasks(worker, 6, 1_00);
+  for (const id of ["newcomer-first-tasks", "newcomer-wechat-tasks"])
+    expect(await claim(worker, id)).toBe(200);
+  const sendBack = await more.askForPayout(worker);
+  advanceClock(9 * 24 * HOUR_MS);
+  await sendBack({ decision: "reject", reason: "收款账户有误" });
+  const { binding } = (await bindAlipay(worker, newAlipay())).json();
+  advanceClock(48 * HOUR_MS);
+  await review(more.administrator, `bindings/${binding.id}`, "approve");
+  await more.withdraw(worker);
+  expect(await claim(worker, "newcomer-withdrawal")).toBe(200);
+});
+
 test("a refusal of long ago opens them no more", async () => {
   const worker = await newFriend();
   const name = async () => (await bindAlipay(worker, newAlipay())).json().binding.id;
