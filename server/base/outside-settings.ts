@@ -52,9 +52,7 @@ function readGroup(env: Environment, group: string[], needed: string[] = []) {
   const missing = [...group, ...needed].filter((name) => !env[name]?.trim());
   if (missing.length === 0) return values;
   const given = group.filter((name) => env[name]?.trim());
-  throw new CannotStart(
-    `${given.join(" and ")} also needs ${missing.join(" and ")}: set all of them or none.`,
-  );
+  throw new CannotStart(`${given.join(" and ")} without ${missing.join(" and ")}: set all of them, or none.`);
 }
 
 const TEMPLATES = 5;
