@@ -7,9 +7,10 @@ import { GAME_CATEGORY, QUALIFYING_INCOME_CENTS, taskCommissions } from "../../r
 import type { Tx } from "../database/connection";
 import { inPortions } from "../database/portions";
 import { applications, type Order, sessions } from "../database/schema";
-import { earnByNewcomer, earnByPublishing, earningRows, type Invited, readInvited } from "./earnings";
+import { earnByPublishing, earningRows, type Invited, readInvited } from "./earnings";
 import { updateEligibility } from "./eligibility";
-import { isNewcomerDone } from "./missions";
+import { withTasksCompleted } from "./mission-progress";
+import { finishNewcomer } from "./missions";
 import { keepMonthOpen } from "./open-months";
 import { inviteProgramme } from "./programme";
 import { mayStillQualify } from "./qualified-friends";
@@ -57,28 +58,28 @@ export async function countApprovals(tx: Tx, approvals: Approval[], now: Date) {
 
   const invitedPublishers = invited.map(({ relation }) => relation.userId).filter((id) => publishers.has(id));
   const qualifying = await mayQualifyBy(tx, approvals, invited, now);
-  const finished = await finishedBy(tx, approvals, invited, now);
-  await lockRelations(tx, [...invitedPublishers, ...qualifying, ...finished]);
+  const newcomers = await mayFinishBy(tx, approvals, invited, now);
+  await lockRelations(tx, [...invitedPublishers, ...qualifying, ...newcomers]);
   const firstIds = firstOfTask.map(({ application }) => application.id);
   for (const userId of invitedPublishers) await earnByPublishing(tx, userId, firstIds);
   for (const userId of qualifying) await updateEligibility(tx, userId);
-  for (const userId of finished) await earnByNewcomer(tx, userId, now);
+  for (const id of newcomers) await finishNewcomer(tx, { user: { id } });
 }
 
 /** Few programmes last longer. With those the inviter waits until the friend presses a button. */
 const NEWCOMER_DAYS = 30;
 
-/** The newcomers whose last step was one of these approvals. */
-async function finishedBy(tx: Tx, approvals: Approval[], invited: Invited[], now: Date) {
+/** The newcomers whose last step one of these approvals may be. Most are spared the full test. */
+function mayFinishBy(tx: Tx, approvals: Approval[], invited: Invited[], now: Date) {
   const workers = new Set(approvals.map(({ application }) => application.memberId));
-  const finished: Id<"user">[] = [];
-  for (const { relation, status } of invited) {
+  const approvedIds = new Set(approvals.map(({ application }) => application.id));
+  const newcomers = invited.flatMap(({ relation, status }) => {
     const { userId, firstWithdrawalAt, newcomerDoneAt, createdAt } = relation;
     const isRecent = createdAt > addHours(now, -24 * NEWCOMER_DAYS);
-    if (status !== "active" || !firstWithdrawalAt || newcomerDoneAt || !isRecent) continue;
-    if (workers.has(userId) && (await isNewcomerDone(tx, { user: { id: userId } }))) finished.push(userId);
-  }
-  return finished;
+    const isOpen = status === "active" && firstWithdrawalAt && !newcomerDoneAt && isRecent;
+    return isOpen && workers.has(userId) ? userId : [];
+  });
+  return withTasksCompleted(tx, newcomers, approvedIds, now);
 }
 
 /** The workers for whom one of these incomes may be all that was missing. */

@@ -18,8 +18,11 @@ import {
   users,
   withdrawals,
 } from "../database/schema";
+import { configured } from "../records/configuration";
 import type { BenefitMission } from "./configured-terms";
 import { isCountedIncome } from "./friend-facts";
+
+export const missionsInForce = (db: Database | Tx) => configured<BenefitMission[]>(db, "benefit_missions");
 
 /** A newcomer mission is paid once a person, a daily one once a day. */
 export function claimKey({ id, type }: BenefitMission, personId: Id<"user"> | "%", day: Date): string {
@@ -53,7 +56,7 @@ export async function readProgress(db: Database | Tx, who: Who, missions: Benefi
     .select({ key: rewards.key, createdAt: rewards.createdAt })
     .from(rewards)
     .where(or(inArray(rewards.key, [personId, ...accounts].flatMap(keysOf)), isOwn));
-  const approved = await approvedSince(db, who.user.id, days[0] ?? now, now);
+  const approved = await approvedSince(db, [who.user.id], days[0] ?? now, now);
   const programmeHours = 24 * Math.max(0, ...missions.map(({ validityDays = 0 }) => validityDays));
   // Others decide about what was sent in time, however late: a day is left after that. A withdrawal asked for until
   // then has its day too, and nothing else, or an active worker's programme would never end.
@@ -129,10 +132,12 @@ function readUser(db: Database | Tx, id: Id<"user">) {
   );
 }
 
-function approvedSince(db: Database | Tx, userId: Id<"user">, day: Date, now: Date) {
+function approvedSince(db: Database | Tx, userIds: Id<"user">[], day: Date, now: Date) {
   const span = { start: startOfChinaDay(day), end: nextChinaDay(now) };
   return db
     .select({
+      userId: ledger.userId,
+      applicationId: applications.id,
       paidAt: ledger.createdAt,
       unitRewardMicros: applications.unitRewardMicros,
       featured: applications.featured,
@@ -141,7 +146,7 @@ function approvedSince(db: Database | Tx, userId: Id<"user">, day: Date, now: Da
     .from(ledger)
     .innerJoin(applications, eq(applications.id, ledger.applicationId))
     .innerJoin(tasks, eq(tasks.id, applications.taskId))
-    .where(and(eq(ledger.userId, userId), isCountedIncome(span)));
+    .where(and(inArray(ledger.userId, userIds), isCountedIncome(span)));
 }
 
 type Approved = Awaited<ReturnType<typeof approvedSince>>[number];
@@ -152,6 +157,28 @@ const fits =
     unitRewardMicros >= minTaskRewardCents * MICROS_PER_CENT &&
     (conditionType !== "game_tasks" || category === GAME_CATEGORY) &&
     (conditionType !== "featured_tasks" || featured);
+
+/** Those of the users for whom these approvals have just completed the tasks of a newcomer mission. */
+export async function withTasksCompleted(
+  tx: Tx,
+  userIds: Id<"user">[],
+  approvedIds: Set<Id<"application">>,
+  now: Date,
+) {
+  if (userIds.length === 0) return [];
+  const missions = (await missionsInForce(tx)).filter(
+    ({ type, conditionType }) => type === "newcomer" && conditionType !== "withdrawal",
+  );
+  const today = new Map(userIds.map((id): [Id<"user">, Approved[]] => [id, []]));
+  for (const payout of await approvedSince(tx, userIds, now, now)) today.get(payout.userId)?.push(payout);
+  return userIds.filter((id) =>
+    missions.some((mission) => {
+      const done = (today.get(id) ?? []).filter(fits(mission));
+      const before = done.filter(({ applicationId }) => !approvedIds.has(applicationId));
+      return done.length >= mission.target && before.length < mission.target;
+    }),
+  );
+}
 
 /** Money that was topped up and paid out again does not count, so only the income wallet does. */
 async function alipayWithdrawals(db: Database | Tx, { user, settings }: Who, askedBefore: Date) {

@@ -6,19 +6,16 @@ import type { Database, Tx } from "../database/connection";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { read, transact } from "../http/transact";
-import { configured } from "../records/configuration";
 import { lockUser } from "../records/users";
 import type { BenefitMission } from "./configured-terms";
 import { earnByNewcomer } from "./earnings";
-import { claimKey, type Progress, readProgress, type Who } from "./mission-progress";
+import { claimKey, missionsInForce, type Progress, readProgress, type Who } from "./mission-progress";
 import { addRewards, credit } from "./rewards";
 
 export const benefitRoutes: Routes = async (app) => {
   answer(app, ListBenefits, read(listBenefits));
   answer(app, ClaimBenefit, transact(claimBenefit));
 };
-
-const missionsInForce = (db: Database | Tx) => configured<BenefitMission[]>(db, "benefit_missions");
 
 async function listBenefits(db: Database, asked: Asked<typeof ListBenefits>) {
   const missions = await missionsInForce(db);
@@ -59,14 +56,12 @@ async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
   return { benefit: { ...benefit, claimed: true, claimable: false, claimDate: chinaDay(now) } };
 }
 
-/** A payout or a payee that is stored just now may have been an active newcomer's last step. */
+/** A payout, a payee or an approval that is stored just now may have been an active newcomer's last step. */
 export async function finishNewcomer(tx: Tx, who: Who) {
-  if (await isNewcomerDone(tx, who)) await earnByNewcomer(tx, who.user.id, clock.now());
-}
-
-export async function isNewcomerDone(tx: Tx, who: Who): Promise<boolean> {
+  const now = clock.now();
   const missions = await missionsInForce(tx);
-  return hasOnlyToClaim(missions, await readProgress(tx, who, missions, clock.now()));
+  const progress = await readProgress(tx, who, missions, now);
+  if (hasOnlyToClaim(missions, progress)) await earnByNewcomer(tx, who.user.id, now);
 }
 
 /**
