@@ -147,6 +147,7 @@ test("who posts to his payments' addresses over and over makes the server ask on
   for (let time = 0; time < 40; time++) await Promise.all(opened.map(({ notify }) => notify()));
   expect(asked).toHaveBeenCalledTimes(60);
   const [{ id, trade }] = opened;
+  expect((await server.ask("GET", `/payments/${id}/return`)).body).toContain("请勿重复支付");
   answer(signedAnswer(trade));
   expect((await user.ask("POST", `/payments/${id}/reconcile`)).json().payment.status).toBe("paid");
 });

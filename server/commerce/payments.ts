@@ -213,10 +213,13 @@ async function stored(db: Database, id: Id<"payment">) {
   return payment;
 }
 
-/** Who comes back while the provider does not answer has perhaps paid: he reads no error, nor that he has not. */
+/**
+ * Who comes back while the provider does not answer, or after strangers have asked too often, has perhaps paid: he reads
+ * no error, nor that he has not.
+ */
 async function asFarAsKnown({ db }: FastifyInstance, id: Id<"payment">, error: unknown): Promise<Payment> {
-  if (!(error instanceof ServiceFault)) throw error;
-  tellFault(`payment ${id}`, error);
+  if (error instanceof ServiceFault) tellFault(`payment ${id}`, error);
+  else if (!(error instanceof Refusal && error.code === "RATE_LIMITED")) throw error;
   const payment = await stored(db, id);
   return isCredited(payment) ? payment : { ...payment, status: "pending" };
 }
