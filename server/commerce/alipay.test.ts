@@ -148,6 +148,12 @@ test("who posts to his payments' addresses over and over makes the server ask on
   expect(asked).toHaveBeenCalledTimes(60);
   const [{ id, trade }] = opened;
   expect((await server.ask("GET", `/payments/${id}/return`)).body).toContain("请勿重复支付");
+  // Nor does a copied token use up the payer's questions.
+  const { Authorization } = user.headers;
+  const url = `/api/v1/payments/${id}/reconcile`;
+  for (let time = 0; time < 61; time++)
+    await server.app.inject({ method: "POST", url, headers: { Authorization } });
+  expect(asked).toHaveBeenCalledTimes(120);
   answer(signedAnswer(trade));
   expect((await user.ask("POST", `/payments/${id}/reconcile`)).json().payment.status).toBe("paid");
 });

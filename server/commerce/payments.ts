@@ -20,6 +20,7 @@ import { anyone } from "../http/access";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { countAttempt, thirtyAMinute, tooOften } from "../http/attempts";
+import { counted } from "../http/own-line";
 import { transact, writeInSteps } from "../http/transact";
 import { move } from "../ledger/move";
 import { sendPage } from "../outside/page";
@@ -118,7 +119,7 @@ async function reconcile(db: Database, { user, params, settings }: Asked<typeof 
     .from(payments)
     .where(and(eq(payments.id, params.id), eq(payments.userId, user.id)));
   if (!own) throw notFound("支付订单不存在");
-  const { payment } = await settle({ db, settings }, own.id, "payer");
+  const { payment } = await settle({ db, settings }, own.id, counted(user));
   return { payment: { status: payment.status } };
 }
 
@@ -181,9 +182,9 @@ const QUESTIONS_A_MINUTE = 60;
 
 /**
  * How a payment stands, for whoever wants to know: its address is public, and anybody can open any number of them. A
- * process asks one question about it at a time. The payer has a count of his own, which nobody else uses up.
+ * process asks one question about it at a time. The payer has a count of his own, apart from a copy of his token.
  */
-function settle({ db, settings }: Server, id: Id<"payment">, asker: "payer" | "anyone", chosen?: Outcome) {
+function settle({ db, settings }: Server, id: Id<"payment">, asker: string, chosen?: Outcome) {
   // An address may have its letters in capitals, and in production choose whatever it likes.
   const question = settings.production ? id.toLowerCase() : `${id} ${chosen}`;
   return shared(`${asker} ${question}`, async () => {
