@@ -77,7 +77,7 @@ const effects: Record<Body<typeof DisposeUser>["action"], Effect> = {
   ban: { title: "账号已被封禁", news: "账号已被封禁，余额保留，已提交的报名照常结算", status: "disabled" },
   restore: {
     title: "账号已恢复正常",
-    news: "账号已恢复正常，请尽快处理被驳回的报名和申诉",
+    news: "账号已恢复正常，如有被驳回的报名或申诉请尽快处理",
     status: "active",
   },
   score_adjust: { title: "信誉分已调整", news: "信誉分已调整" },
