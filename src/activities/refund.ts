@@ -66,7 +66,7 @@ ${termsCard(
   "已为邀请人产生推广奖励的订单不参与返还。",
   "返还前须完成实名认证。",
 )}
-${state.inviterShare === "possible" && !refunded && html`<p class="note">你有邀请人：首次付费开通会员会给邀请人带来推广奖励，奖励发放后该订单的费用不能返还。实名、微信和支付宝均已通过核验的，开通后立即发放，无法返还；还差微信或支付宝核验的，请在开通后先申请返还，再去补齐。</p>`}
+${state.inviterShare === "possible" && !refunded && html`<p class="note">你有邀请人，首次付费开通会员会给他带来推广奖励：平台、微信、支付宝三方实名均已完成的，开通后费用不能返还；还差微信或支付宝的，请在开通后先申请返还，再去补齐。</p>`}
 <button type="button" class="btn wide ${eligible || refunded || needsRealName ? "soft" : "primary"}" data-kvl-official-membership>立即开通年费会员</button>
 <section class="card stack">
   ${cardHead("费用返还", "读取当前账号的年费会员支付订单", html`<i class="pill ${tone}" id="kvlOfficialRefundBadge">${mark}</i>`)}
