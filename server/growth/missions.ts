@@ -101,7 +101,7 @@ function benefitOf(mission: BenefitMission, progress: Progress): Benefit {
   return {
     ...shown,
     // Its own words give until the next day's noon, which is today's by now.
-    ...(isOfYesterday && { description: "昨天已完成，请在今天12:00前领取，逾期作废" }),
+    ...(isOfYesterday && { description: "昨天已完成，请在今天12:00前、有效期内领取" }),
     progress: done,
     claimed: claimedAt !== undefined,
     claimable: !claimedAt && isReached(mission, progress) && prerequisiteMet && !needsRealName,
