@@ -47,6 +47,11 @@ export async function refundYearlyFee() {
   }
 }
 
+/** Once the inviter has his share of a fee, it cannot be paid back. */
+const BEFORE_BUYING =
+  "你有邀请人，首次付费开通会员会给他带来推广奖励：平台、微信、支付宝三方实名均已完成的，开通后费用不能返还；还差微信或支付宝的，请在开通后先申请返还，再去补齐。";
+const ONCE_BOUGHT = "你有邀请人：还差微信或支付宝实名的，请先申请返还，再去补齐，否则可能无法返还。";
+
 function drawActivity(state: OfficialRefundState): Markup {
   const { eligible, refunded, needsRealName } = state.eligibility;
   const [mark, tone] = refunded
@@ -66,7 +71,7 @@ ${termsCard(
   "已为邀请人产生推广奖励的订单不参与返还。",
   "返还前须完成实名认证。",
 )}
-${state.inviterShare === "possible" && !refunded && html`<p class="note">你有邀请人，首次付费开通会员会给他带来推广奖励：平台、微信、支付宝三方实名均已完成的，开通后费用不能返还；还差微信或支付宝的，请在开通后先申请返还，再去补齐。</p>`}
+${state.inviterShare === "possible" && !refunded && html`<p class="note">${eligible ? ONCE_BOUGHT : BEFORE_BUYING}</p>`}
 <button type="button" class="btn wide ${eligible || refunded || needsRealName ? "soft" : "primary"}" data-kvl-official-membership>立即开通年费会员</button>
 <section class="card stack">
   ${cardHead("费用返还", "读取当前账号的年费会员支付订单", html`<i class="pill ${tone}" id="kvlOfficialRefundBadge">${mark}</i>`)}
