@@ -86,3 +86,23 @@ test("a game hall opens in a window of its own once its provider is connected, a
   await expect(await opened).toHaveURL(launchUrl);
   expect(await (await opened).evaluate(() => window.opener)).toBeNull();
 });
+
+test("while the operator pays for no invitations and no daily missions, their pages promise none", async ({
+  newMember,
+  openApp,
+}) => {
+  const page = await openApp(await newMember());
+  await page.route("**/api/v1/invites/mine", async (route) => {
+    const json = await (await route.fetch()).json();
+    json.programConfiguration.configuration.enabled = false;
+    await route.fulfill({ json });
+  });
+  await page.route("**/api/v1/benefits", async (route) => {
+    const { items } = await (await route.fetch()).json();
+    await route.fulfill({ json: { items: items.filter(({ type }: { type: string }) => type !== "daily") } });
+  });
+  await walkThrough(page, [
+    ["今日没有福利任务", "每日福利"],
+    [/^已结束$/, back, "我的", "官方活动", /^邀请悬赏主奖励/],
+  ]);
+});

@@ -21,20 +21,21 @@ function rewardTexts() {
   };
 }
 
-/** The part of the invitation programme that concerns publishers, told as an activity that always runs. */
+/** The part of the invitation programme that concerns publishers, told as an activity. It runs as long as the programme. */
 export function referralActivity(): OfficialActivity {
   const { membership, firstBounty, refresh } = rewardTexts();
+  const isPaused = invite.value && !invite.value.programConfiguration.configuration.enabled;
   return {
     id: REFERRAL_ID,
     title: "邀请悬赏主奖励",
-    status: "active",
+    status: isPaused ? "ended" : "active",
     summary: "仅限一级好友，包含会员购买、首赏上架和刷新包三层奖励。",
     entryEnabled: true,
     categoryLabel: "邀请推广活动",
     announcement: {
       title: "邀请悬赏主奖励活动公告",
       publisher: "榕帆集运营团队",
-      statusLabel: "进行中",
+      statusLabel: "",
       items: [
         { label: "参与对象", value: "已建立有效邀请关系的一级好友，二级好友不参与" },
         { label: "会员奖励", value: `首次购买会员奖励实付金额的${membership}，每位好友一次` },

@@ -19,7 +19,7 @@ import {
   progressText,
   rewardsCents,
 } from "./missions";
-import { progressBar, realNameNote } from "./parts";
+import { emptyCard, progressBar, realNameNote } from "./parts";
 import { conditions } from "./rule-texts";
 
 export const dailyView: View = {
@@ -43,6 +43,7 @@ export function tickDailyView() {
 
 function dailyPage() {
   const all = dailyMissions();
+  if (all.length === 0) return emptyCard("福", "今日没有福利任务", "开放新的每日福利后，会显示在这里。");
   const done = all.filter((mission) => mission.progress >= mission.target && !isOfYesterday(mission));
   return html`<section class="card growth-hero">
   <small>每天00:00自动刷新</small>
