@@ -71,9 +71,15 @@ export async function smsSentFor(tx: Tx, { captchaId, captchaCode }: Answer, set
   return lockChallenge(tx, "sms", captcha.smsId);
 }
 
-/** A line through a 6 makes it look like a letter that no picture has. */
+/** What a line across a letter makes of it. No picture has one of these. */
+const misread: Record<string, string> = { G: "6", S: "6", R: "P" };
+
 const isRight = (typed: string, captcha: Challenge, settings: Settings) =>
-  isAnswer(typed.toUpperCase().replace(/[GS]/g, "6"), captcha, settings);
+  isAnswer(
+    typed.toUpperCase().replace(/[GSR]/g, (letter) => misread[letter] ?? letter),
+    captcha,
+    settings,
+  );
 
 const refused = (code: string, message: string) =>
   new Refusal(code, message, { status: 400, keepsChanges: true });
