@@ -109,7 +109,7 @@ const codeDialog = (qrCode: string): Dialog => ({
   title: "微信授权绑定",
   draw: () => html`<p>请使用本人微信扫一扫完成授权。授权成功后，榕帆集会自动更新绑定状态。</p>
   <img class="personal-code" src="${qrCode}" alt="微信授权二维码" width="230" height="230" />
-  <p class="fine">二维码${WECHAT_CODE_MINUTES}分钟内有效；只有一部手机时，可保存或截图二维码，再到微信扫一扫中从相册选择，也可复制链接发送到微信文件传输助手后打开。</p>
+  <p class="fine">二维码${WECHAT_CODE_MINUTES}分钟内有效；${isInsideWechat() ? "要绑定的就是当前微信时，无需扫码，直接点“在微信中继续”。" : "只有一部手机时，可保存或截图二维码，再到微信扫一扫中从相册选择，也可复制链接发送到微信文件传输助手后打开。"}</p>
   ${dialogButtons(html`<button type="button" class="btn primary" data-personal-dialog="wechat-open-or-copy">${isInsideWechat() ? "在微信中继续" : "复制微信链接"}</button>`, "稍后再绑", "personal")}`,
 });
 
