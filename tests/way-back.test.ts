@@ -18,7 +18,7 @@ test("a withdrawal waits for the verification, and a payment for its payer, also
   await page.reload();
   await page.locator('[data-page="mine"]').click();
   await page.getByRole("button", { name: "个人信息" }).click();
-  await page.getByRole("button", { name: "实名收款人" }).click();
+  await page.getByRole("button", { name: "待认证" }).click();
   await page.getByLabel("姓名").fill("归来");
   await page.getByLabel("身份证号码").fill(`1101011990${phone.slice(-7)}x`);
   await page.getByLabel("支付宝账号").fill(phone);

@@ -32,11 +32,7 @@ function summary(): Markup {
       html`<small>${dotted(`ID：${publicId}`, `注册于 ${registeredOn}`)}</small>`,
     ]}</div>
   </header>
-  <section class="card rows"><p class="row">${[
-    html`<i class="glyph">${icon("shield")}</i>`,
-    html`<span><b>${verified ? "账户资料已核验" : "账户资料待完善"}</b><small>重要资料变更需要安全验证</small></span>`,
-    html`<b>${verified ? "安全" : "待认证"}</b>`,
-  ]}</p></section>
+  <section class="card rows">${standing(verified)}</section>
   ${group("基础资料", "完善资料，更容易建立任务信任", "榕帆集资料卡", [
     entry("nickname", "昵称", null, html`<b>${nickname()}</b>`),
     entry("phone", "登录手机", null, html`<b>${ownPhone()}</b>`),
@@ -63,6 +59,15 @@ function summary(): Markup {
     ),
   ])}
   <p class="fine">账号资料、绑定关系与提现账户均以服务端实名信息为准；敏感信息仅作脱敏展示。</p>`;
+}
+
+function standing(verified: boolean): Markup {
+  const facts = html`<i class="glyph">${icon("shield")}</i>${[
+    html`<span><b>${verified ? "账户资料已核验" : "账户资料待完善"}</b><small>重要资料变更需要安全验证</small></span>`,
+    html`<b>${verified ? "安全" : "待认证"}</b>`,
+  ]}`;
+  if (verified) return html`<p class="row">${facts}</p>`;
+  return html`<button type="button" class="row" data-personal-action="complete-profile">${facts}${icon("next", "small")}</button>`;
 }
 
 function group(title: string, purpose: string, tag: string, rows: Markup[]): Markup {

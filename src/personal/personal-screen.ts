@@ -65,6 +65,8 @@ const controls: Partial<Record<string, () => unknown>> = {
   // Only a verified user can bind an Alipay account; others are led to the form that verifies them too.
   alipay: () => openPersonalPage(profile.value?.realNameStatus === "verified" ? "alipay" : "payee"),
   payee: () => openPersonalPage("payee"),
+  // The same form, but a host finds only one control by each name.
+  "complete-profile": () => openPersonalPage("payee"),
   "sync-real-name": () => readRealName().catch(tell),
   "finish-real-name": () => byId("personalPageBack").click(),
 };
