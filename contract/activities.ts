@@ -37,7 +37,7 @@ const OfficialRefundState = Type.Object({
     needsRealName: Type.Boolean(),
     message: Type.String(),
   }),
-  /** An order on which an inviter has earned is not paid back. "possible": the user has an inviter. */
+  /** An order on which an inviter has earned is not paid back. "possible": he may still do so. */
   inviterShare: Type.Enum(["none", "possible", "paid"]),
   order: nullable(RefundOrder),
   refund: Type.Optional(Type.Object({ order: nullable(RefundOrder), amountCents: Cents, completedAt: Iso })),

@@ -5,6 +5,7 @@ import { addHours } from "../../rules/deadlines";
 import { advanceClock, clock } from "../base/clock";
 import { inviteRelations, memberships, users, versions } from "../database/schema";
 import { bindInviter } from "../growth/inviter";
+import { inviteProgramme } from "../growth/programme";
 import { runningActivity } from "../starting-data/activities";
 import { newPromoter } from "../testing/promotion";
 import { openTestServer } from "../testing/server";
@@ -112,4 +113,24 @@ test.each([
     code: "REFUND_NOT_ELIGIBLE",
     message,
   });
+});
+
+test("once the operator has ended the invitation rewards, nobody is warned of them before he buys", async () => {
+  const inviter = await server.newUser();
+  const newInvited = async () => {
+    const member = await newPromoter(server, 499_00);
+    const friend = { ...member.user, deviceId: randomUUID() };
+    await db.transaction((tx) => bindInviter(tx, friend, inviter.id, "registration"));
+    return member;
+  };
+  const shareOf = async (member: Member) => (await member.get("/official-activities/running")).inviterShare;
+  const [early, late] = [await newInvited(), await newInvited()];
+  await early.buy("membership-yearly");
+  expect([await shareOf(early), await shareOf(late)]).toEqual(["possible", "possible"]);
+
+  const data = { ...(await inviteProgramme(db)), enabled: false };
+  await db.insert(versions).values({ type: "invite_program", version: 2, data, effectiveAt: clock.now() });
+  expect([await shareOf(early), await shareOf(late)]).toEqual(["possible", "none"]);
+  await late.buy("membership-yearly");
+  expect(await shareOf(late)).toBe("none");
 });

@@ -14,6 +14,7 @@ import { clock } from "../base/clock";
 import { notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
 import { audit, inviteRelations, memberships, productOrders, rewards, wallets } from "../database/schema";
+import { inviteProgramme } from "../growth/programme";
 import { isRefunded, refundKey } from "../holdings/refunded-orders";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
@@ -182,15 +183,20 @@ async function isRevived(db: Database | Tx, { userId, paidAt, createdAt, product
   return (await db.$count(audit, and(eq(entityId, userId), isLater))) > 0;
 }
 
+/** A share is booked with its order or never; before there is one, it depends on what the operator pays. */
 async function inviterShareOf(
   db: Database | Tx,
   userId: Id<"user">,
   order: Order | undefined,
 ): Promise<OfficialRefundState["inviterShare"]> {
-  const isPaid = and(eq(rewards.friendId, userId), eq(rewards.status, "claimed"));
-  if (order && (await db.$count(rewards, and(isPaid, hasDetail("orderId", order.id))))) return "paid";
+  if (order) {
+    const isOfOrder = and(eq(rewards.friendId, userId), hasDetail("orderId", order.id));
+    const share = await db.query.rewards.findFirst({ where: isOfOrder });
+    return share?.status === "claimed" ? "paid" : share?.status === "waiting" ? "possible" : "none";
+  }
   const isInvited = and(eq(inviteRelations.userId, userId), ne(inviteRelations.status, "unbound"));
-  return (await db.$count(inviteRelations, isInvited)) ? "possible" : "none";
+  const mayEarn = (await inviteProgramme(db)).enabled && (await db.$count(inviteRelations, isInvited)) > 0;
+  return mayEarn ? "possible" : "none";
 }
 
 const rewardKey = async (db: Database | Tx, activityId: string, userId: Id<"user">) =>
