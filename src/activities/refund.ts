@@ -54,6 +54,7 @@ const ONCE_BOUGHT = "你有邀请人：还差微信或支付宝实名的，请�
 
 function drawActivity(state: OfficialRefundState): Markup {
   const { eligible, refunded, needsRealName } = state.eligibility;
+  const hasBought = eligible || needsRealName;
   const [mark, tone] = refunded
     ? ["已返还", "success ok"]
     : eligible
@@ -71,8 +72,8 @@ ${termsCard(
   "已为邀请人产生推广奖励的订单不参与返还。",
   "返还前须完成实名认证。",
 )}
-${state.inviterShare === "possible" && !refunded && html`<p class="note">${eligible ? ONCE_BOUGHT : BEFORE_BUYING}</p>`}
-<button type="button" class="btn wide ${eligible || refunded || needsRealName ? "soft" : "primary"}" data-kvl-official-membership>立即开通年费会员</button>
+${state.inviterShare === "possible" && !refunded && html`<p class="note">${hasBought ? ONCE_BOUGHT : BEFORE_BUYING}</p>`}
+<button type="button" class="btn wide ${hasBought || refunded ? "soft" : "primary"}" data-kvl-official-membership>立即开通年费会员</button>
 <section class="card stack">
   ${cardHead("费用返还", "读取当前账号的年费会员支付订单", html`<i class="pill ${tone}" id="kvlOfficialRefundBadge">${mark}</i>`)}
   <div class="stack" id="kvlOfficialRefundContent">${refundBlock(state)}</div>
