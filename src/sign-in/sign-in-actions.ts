@@ -10,13 +10,12 @@ import { forgetUser, syncAll, syncPublic } from "../client/synchronise";
 import { statusMessage } from "../common/problem";
 import { markField } from "../shell/field-fault";
 import { notify } from "../shell/toast";
+import { forgetInvitation, keepInviteCode } from "./invitation";
 import {
-  forgetInvitation,
   gateField,
   gateForm,
   gateMode,
   hideAuth,
-  keepInviteCode,
   registrationProof,
   setAuthMode,
   setStatus,

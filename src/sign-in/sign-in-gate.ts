@@ -1,7 +1,6 @@
-import { session, whenSignInIsNeeded } from "../client/session";
+import { whenSignInIsNeeded } from "../client/session";
 import { byId, fieldOf, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
-import { readStoredJson, store } from "../common/storage";
 import { unmarkField } from "../shell/field-fault";
 import { closeLayer, openLayer } from "../shell/layers";
 import { drawsItself } from "../shell/redraw";
@@ -12,9 +11,6 @@ import { phoneProof } from "./phone-proof";
 /* The gate covers the app while nobody is signed in. What its buttons send stands in `sign-in-actions.ts`. */
 
 type Mode = "login" | "register";
-
-/** The number of whoever sent the invitation link. */
-let invitedBy = /^\d{6}$/.exec(new URLSearchParams(location.search).get("inviteCode") ?? "")?.[0] ?? "";
 
 export const gate = () => byId("kvlAuthGate");
 export const gateForm = () => byId<HTMLFormElement>("kvlAuthForm");
@@ -36,45 +32,7 @@ export function startSignInGate() {
   onInside(gate(), "click", "[data-auth-mode]", ({ dataset }) => setAuthMode(dataset.authMode as Mode));
   onInside(gate(), "click", "[data-auth-legal]", ({ dataset }) => showAuthLegal(dataset.authLegal ?? ""));
   onInside(gate(), "click", "[data-auth-legal-close]", hideAuthLegal);
-  gateField("inviteCode").defaultValue = invitedBy;
-  gateField("inviteCode").addEventListener("input", keepInviteCode);
-  gateField("phone").addEventListener("input", offerInviteCode);
-  if (!registrationProof.mayHaveSms()) store(INVITE_CODE_KEY, null);
-  setAuthMode(invitedBy || registrationProof.mayHaveSms() ? "register" : "login");
-}
-
-const INVITE_CODE_KEY = "kvl.invite-code.v1";
-
-/** For the page in which the registration goes on once the SMS is read: without the code its inviter earns nothing. */
-export function keepInviteCode() {
-  const [phone, code] = [gateField("phone").value, gateField("inviteCode").value];
-  store(INVITE_CODE_KEY, JSON.stringify({ phone, code, invitedBy }));
-}
-
-/**
- * Only with the number that it was typed for, as the next person at this phone has another inviter, and not over that of
- * a newer link. A default leaves alone what is typed or emptied here.
- */
-function offerInviteCode() {
-  if (!registrationProof.mayHaveSms()) return;
-  const kept = readStoredJson(INVITE_CODE_KEY) as Record<"phone" | "code" | "invitedBy", string> | null;
-  const isMeant = kept?.phone === gateField("phone").value && (!invitedBy || invitedBy === kept.invitedBy);
-  gateField("inviteCode").defaultValue = isMeant ? kept.code : invitedBy;
-}
-
-/** It was for one: the next who registers here has no inviter. */
-export function forgetInvitation() {
-  leaveInvitationAddress();
-  store(INVITE_CODE_KEY, null);
-  invitedBy = "";
-  gateField("inviteCode").defaultValue = "";
-}
-
-/** Whoever registers by an address that is kept or shared is its inviter's for good: only the user's own may stay. */
-export function leaveInvitationAddress() {
-  const page = location.pathname.replace(/register$/, "");
-  if (page === location.pathname || invitedBy === session()?.user.publicId) return;
-  history.replaceState(history.state, "", page);
+  setAuthMode(registrationProof.mayHaveSms() ? "register" : "login");
 }
 
 export function showAuth(message = "", kind?: "problem" | "news") {
