@@ -26,6 +26,8 @@ export const DATA_COPY_HOURS = 24;
 export const COOLING_OFF_DAYS = 7;
 /** So long after a deletion its identity cannot be verified again: no month's boards pay one person twice. */
 export const IDENTITY_REST_DAYS = 30;
+/** The approved texts of `server/outside/sms.ts` name it. */
+export const SMS_CODE_MINUTES = 5;
 export const WECHAT_CODE_MINUTES = 10;
 export const MINUTES_TO_PAY = 25;
 

@@ -3,7 +3,7 @@ import { setTimeout } from "node:timers/promises";
 import { eq } from "drizzle-orm";
 import { CreateCaptcha, type ProofPurpose, SendSmsCode, VerifySmsCode } from "../../contract/account";
 import type { Id } from "../../contract/common";
-import { addMinutes } from "../../rules/deadlines";
+import { addMinutes, SMS_CODE_MINUTES } from "../../rules/deadlines";
 import { clock } from "../base/clock";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
@@ -32,8 +32,6 @@ export const phoneProofRoutes: Routes = async (app) => {
   answer(app, VerifySmsCode, transact(verifyCode), anyone);
 };
 
-/** The texts of `smsTemplates` name it. */
-const CODE_MINUTES = 5;
 const CODE_TRIES = 5;
 const TOKEN_MINUTES = 10;
 const SECONDS_BETWEEN = 60;
@@ -86,7 +84,7 @@ async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings
   const smsChallengeId = await openChallenge(
     tx,
     "sms",
-    { purpose, phone, userId, secret, minutes: CODE_MINUTES },
+    { purpose, phone, userId, secret, minutes: SMS_CODE_MINUTES },
     settings,
   );
   await tx.update(challenges).set({ smsId: smsChallengeId }).where(eq(challenges.id, captchaId));

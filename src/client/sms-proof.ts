@@ -1,4 +1,5 @@
 import type { ProofPurpose } from "../../contract/account";
+import { SMS_CODE_MINUTES } from "../../rules/deadlines";
 import { readStoredJson, store } from "../common/storage";
 import { api } from "./api";
 import { ApiError, isUnanswered } from "./api-error";
@@ -14,8 +15,6 @@ interface Sms {
   phone: string;
   goodUntil: number;
 }
-
-const GOOD_MS = 5 * 60_000;
 
 /** The requests that prove a phone number: an SMS for a captcha, a token for its code, and the token's use. */
 export function smsProof(purpose: ProofPurpose) {
@@ -50,7 +49,11 @@ export function smsProof(purpose: ProofPurpose) {
     });
     if (!sent.smsChallengeId) throw new Error("短信验证返回格式不正确");
     forget();
-    sms = { id: sent.smsChallengeId, phone: request.phone, goodUntil: Date.now() + GOOD_MS };
+    sms = {
+      id: sent.smsChallengeId,
+      phone: request.phone,
+      goodUntil: Date.now() + SMS_CODE_MINUTES * 60_000,
+    };
     keep(sms);
     return sent.retryAfterSeconds || 60;
   }
