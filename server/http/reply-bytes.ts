@@ -13,7 +13,7 @@ let today = { end: new Date(0), bytes: new Map<string, number>() };
  * new keys would fill the disk. A copied token uses up nothing of its owner's. Each process counts for itself, since a
  * count in the database would slow down every write.
  *
- * Asked before the work: a refusal after it would roll back the count of what an outside service was paid for.
+ * Asked before the work: after it, an outside service may have been paid for nothing.
  */
 export function checkReplyRoom(user: Counted) {
   if (bytesToday(user) < BYTES_A_DAY) return;
