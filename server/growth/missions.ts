@@ -96,18 +96,18 @@ function benefitOf(mission: BenefitMission, progress: Progress): Benefit {
   // A person may have many numbers, but only one verified account.
   const needsRealName = mission.type === "daily" && !progress.isVerified;
   const endsAt = progress.endOf(mission, day);
-  const isDaily = mission.conditionType !== "withdrawal";
-  const isOfYesterday = isDaily && !hasEnded(mission, progress) && chinaDay(day) !== chinaDay(progress.now);
+  const countsByDay = mission.conditionType !== "withdrawal";
+  const isLeftOver = countsByDay && !hasEnded(mission, progress) && chinaDay(day) !== chinaDay(progress.now);
   return {
     ...shown,
     // Its own words give until the next day's noon, which is today's by now.
-    ...(isOfYesterday && { description: "昨天已完成，请在今天12:00前、有效期内领取" }),
+    ...(isLeftOver && { description: "昨天已完成，请在今天12:00前、有效期内领取" }),
     progress: done,
     claimed: claimedAt !== undefined,
     claimable: !claimedAt && isReached(mission, progress) && prerequisiteMet && !needsRealName,
     claimDate: claimedAt ? chinaDay(claimedAt) : null,
     ...(endsAt && { endsAt: endsAt.toISOString() }),
-    progressScope: isDaily && !isOfYesterday ? "daily" : "campaign",
+    progressScope: countsByDay && !isLeftOver ? "daily" : "campaign",
     requiresPreviousCampaign: after !== undefined,
     prerequisiteMet,
     needsRealName,

@@ -31,8 +31,8 @@ export function dailyMissions(): Benefit[] {
   return daily.map((mission) => (mission.claimable ? mission : { ...mission, claimed: false, progress: 0 }));
 }
 
-/** Its reward can be claimed until noon. A mission that is limited otherwise tells of days. */
-export const isOfYesterday = ({ type, endsAt, validityDays }: Benefit) =>
+/** Done yesterday, its reward can be claimed until noon. A mission that is limited otherwise tells of days. */
+export const isLeftOver = ({ type, endsAt, validityDays }: Benefit) =>
   type === "daily" && endsAt !== undefined && !validityDays;
 
 export function takeMission(changed: Benefit) {
