@@ -76,7 +76,7 @@ const misread: Record<string, string> = { G: "6", S: "6", R: "P" };
 
 const isRight = (typed: string, captcha: Challenge, settings: Settings) =>
   isAnswer(
-    typed.toUpperCase().replace(/[GSR]/g, (letter) => misread[letter] ?? letter),
+    typed.toUpperCase().replace(/./g, (letter) => misread[letter] ?? letter),
     captcha,
     settings,
   );
