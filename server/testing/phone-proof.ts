@@ -23,6 +23,7 @@ export type Ask = TestUser["ask"];
 export async function sendCode(ask: Ask, phone: string, purpose: ProofPurpose, changes: object = {}) {
   const { captchaId, imageDataUrl } = (await ask("POST", "/auth/captcha", { purpose })).json();
   expect(imageDataUrl).toMatch(/^data:image\/png;base64,/);
+  // As somebody may read it who sees a line across the 6
   const captchaCode = readLog("图形验证码")?.toLowerCase().replace("6", "g");
   return ask("POST", "/auth/sms/send", { phone, purpose, captchaId, captchaCode, ...changes });
 }
