@@ -1,7 +1,7 @@
 import { deleteOldChallenges } from "./account/challenges";
 import { addUpPastDays } from "./admin/finance/day-sums";
 import type { Settings } from "./base/settings";
-import { settleExpiredPayments } from "./commerce/payments";
+import { settleExpiredPayments } from "./commerce/settlement";
 import type { Sweep } from "./database/sweep";
 import { deleteUnusedFiles } from "./files/unused-files";
 import { endAssessments } from "./growth/leaders";

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { advanceClock } from "../base/clock";
 import { runSweeps } from "../database/sweep";
 import { openTestServer, type TestUser } from "../testing/server";
-import { settleExpiredPayments } from "./payments";
+import { settleExpiredPayments } from "./settlement";
 
 const app = generateKeyPairSync("rsa", { modulusLength: 2048 });
 const provider = generateKeyPairSync("rsa", { modulusLength: 2048 });

@@ -6,7 +6,7 @@ import { payments, users } from "../database/schema";
 import { runSweeps } from "../database/sweep";
 import { paymentProvider } from "../outside/payment";
 import { openTestServer, type TestUser } from "../testing/server";
-import { settleExpiredPayments } from "./payments";
+import { settleExpiredPayments } from "./settlement";
 
 const server = await openTestServer();
 
