@@ -70,7 +70,7 @@ test("whoever is not verified is led through it and back to the filled form", as
   await isTold(page, "请先完成实名认证");
   const phone = newPhone();
   await field(page, "姓名").fill("林不符");
-  await field(page, "身份证号码").fill(`110101${phone.slice(-8)}001x`);
+  await field(page, "身份证号码").fill(`1101011990${phone.slice(-7)}x`);
   await field(page, "支付宝账号").fill(phone);
   await press(page, "下一步");
   await expect(page.getByText("原因：姓名与身份证号不一致")).toBeVisible();
