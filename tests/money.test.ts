@@ -155,9 +155,13 @@ test("inside WeChat, the link is copied and paid in another browser, and the pag
   await expectUsable(wechat, "付款链接");
   await press(wechat, "复制付款链接");
   await isTold(wechat, "付款链接已复制");
+  const link = await wechat.evaluate(() => navigator.clipboard.readText());
+  // Where nothing may be copied for the user, he does it by hand.
+  await wechat.getByText(link).click();
+  expect(await wechat.evaluate(() => String(getSelection()))).toBe(link);
 
   const elsewhere = await browser.newPage();
-  await elsewhere.goto(await wechat.evaluate(() => navigator.clipboard.readText()));
+  await elsewhere.goto(link);
   await elsewhere.getByRole("link", { name: "支付成功" }).click();
   await expect(elsewhere.getByText("¥20.00 已存入悬赏钱包")).toBeVisible();
   await wechat.evaluate(() => dispatchEvent(new Event("focus")));

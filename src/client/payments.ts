@@ -63,7 +63,7 @@ function offerLink(address: string, what: string, about: string) {
     about,
     title: "请用浏览器付款",
     draw: () => html`<p>微信里打不开支付宝。请复制付款链接，粘贴到浏览器中打开付款，无需登录。</p>
-<label class="field">${what}<input readonly value="${address}"></label>
+<div class="field">${what}<div class="control whole">${address}</div></div>
 <p class="fine">链接${MINUTES_TO_PAY}分钟内有效。付款后回到这里，到账后会自动显示。</p>
 ${dialogButtons(html`<button type="button" class="btn primary" data-payment-link>复制付款链接</button>`)}`,
     confirm: () => copyText(address, "付款链接已复制，请到浏览器中粘贴打开"),
