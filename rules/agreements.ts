@@ -2,7 +2,10 @@
 export const agreementVersion = "2026-12-31";
 export const privacyVersion = "2026-12-31";
 
-/** Every version that was ever published: an app that has not been reloaded may still show an older one. */
+/**
+ * Every version that was ever published: an app that has not been reloaded may still show an older one. Whoever raises a
+ * constant adds here the version that it replaces, or nobody can register from such an app.
+ */
 const published = {
   userAgreement: ["2026-08-25", agreementVersion],
   privacyPolicy: ["2026-08-25", privacyVersion],

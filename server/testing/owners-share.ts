@@ -12,7 +12,7 @@ const statement = /^SELECT account,[^;]+/m.exec(readFileSync("RUNNING.md", "utf8
  */
 const earned = sql`
   SELECT (SELECT coalesce(sum(commission_micros + rounding_micros), 0) / 10000 FROM revenue)
-    + (SELECT coalesce(sum(amount_cents), 0) FROM payments p
+    + (SELECT coalesce(sum(amount_cents), 0) FROM payments
        WHERE status = 'paid' AND order_id IS NOT NULL)
     - (SELECT coalesce(sum(amount_cents), 0) FROM ledger
        WHERE kind IN ('product_purchase', 'membership_refund', 'invite_reward', 'benefit_reward'))
