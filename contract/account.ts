@@ -194,7 +194,11 @@ export type SystemSettings = Static<typeof SystemSettings>;
 export const ReadSystemConfig = {
   route: "GET /system/config",
   reply: Type.Object({
-    settings: SystemSettings,
+    /** Beside what the console switches: without it, withdrawals to WeChat can be paid. */
+    settings: Type.Object({
+      ...SystemSettings.properties,
+      wechatPayoutsEnabled: Type.Optional(Type.Boolean()),
+    }),
     /** who runs the platform and how he is reached; empty where nobody has said so */
     company: Type.String(),
     /** the platform's in the register of websites (备案) */

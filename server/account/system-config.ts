@@ -12,7 +12,8 @@ export const systemConfigRoutes: Routes = async (app) => {
 
 async function readConfig(
   db: Database,
-  { settings: { company, icpNumber } }: Asked<typeof ReadSystemConfig, Visitor>,
+  { settings: { company, icpNumber, wechatPayouts } }: Asked<typeof ReadSystemConfig, Visitor>,
 ) {
-  return { settings: await systemSettings(db), company, icpNumber };
+  const switches = await systemSettings(db);
+  return { settings: { ...switches, wechatPayoutsEnabled: wechatPayouts }, company, icpNumber };
 }

@@ -24,6 +24,8 @@ export type Settings = {
   /** Made at the start when there is no administrator yet. */
   firstAdministrator: { phone: string; password: string } | null;
   outside: OutsideAccounts;
+  /** Whether the operator can pay a WeChat account by hand: no company has been given that right since 2025. */
+  wechatPayouts: boolean;
   /** Who runs the platform and how he is reached, and its number in the register of websites: the first page must tell both. */
   company: string;
   icpNumber: string;
@@ -57,6 +59,7 @@ export function readSettings(env: Environment = process.env): Settings {
     digestKey: readKey(keys, "DIGEST_KEY"),
     firstAdministrator: readAdministrator(env),
     outside: production ? readOutsideAccounts(env) : noAccounts,
+    wechatPayouts: !production || readYes("WECHAT_PAYOUTS", env),
     company: env.COMPANY?.trim() ?? "",
     icpNumber: env.ICP_NUMBER?.trim() ?? "",
   };
@@ -69,6 +72,12 @@ function isProduction(word = "") {
       `NODE_ENV must be "production", or "development" or nothing to try it out: ${word}`,
     );
   return word === "production";
+}
+
+function readYes(name: string, { [name]: word = "" }: Environment) {
+  if (!["", "yes", "no"].includes(word))
+    throw new CannotStart(`${name} must be "yes", "no" or nothing: ${word}`);
+  return word === "yes";
 }
 
 function readWhole(name: string, text: string, most: number) {

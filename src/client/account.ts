@@ -38,6 +38,9 @@ export const ownUserId = () => session()?.user.id ?? "";
 
 const systemConfig = remote(syncSystemSettings, null, { isPublic: true });
 
+/** Whether a withdrawal to WeChat can be paid. Servers that do not say so have always paid them. */
+export const paysToWechat = () => systemConfig.value?.wechatPayoutsEnabled !== false;
+
 export const profile = remote(async () => (await api("GET /profile")).profile, null);
 
 /** The user's membership and stock */

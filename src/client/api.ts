@@ -1,4 +1,3 @@
-import type { SystemSettings } from "../../contract/account";
 import type { Blanks, Body, Method, Query, Reply } from "../../contract/endpoint";
 import type { Endpoints, Route } from "../../contract/routes";
 import { type Switch, switches } from "../../rules/switches";
@@ -229,6 +228,7 @@ function readDeviceId(): string {
   return made;
 }
 
+type SystemSettings = ReplyOf<"GET /system/config">["settings"];
 let systemSettings: SystemSettings | null = null;
 
 /** Reads the public configuration; the last one known stands when the server cannot be asked. */
