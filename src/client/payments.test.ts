@@ -35,19 +35,19 @@ test("the provider's window stands ready before the request, and goes when there
       "topup",
       { what: "充值¥1.00" },
     );
-  expect(await pay({ status: "paid" })).toBe(true);
+  expect(await pay({ status: "paid" })).toBe("paid");
   await expect(pay({ status: "pending", paymentUrl: "http://pay.example/" })).rejects.toThrow("不安全");
   expect(opened.close).toHaveBeenCalledTimes(2);
   expect(sessionStorage.getItem("korvel-pending-external-actions-v1")).toBeNull();
 
-  expect(await pay({ status: "pending", paymentUrl: "https://pay.example/" })).toBe(false);
+  expect(await pay({ status: "pending", paymentUrl: "https://pay.example/" })).toBe("opened");
   expect(opened.location.replace).toHaveBeenCalledWith("https://pay.example/");
   expect(opened.opener).toBeNull();
   expect(sessionStorage.getItem("korvel-pending-external-actions-v1")).toContain("p1");
 
   // It was paid there, and the answer about it was lost.
   const order = vi.fn();
-  expect(await payOutside(order, "topup", { what: "充值¥1.00" })).toBe(true);
+  expect(await payOutside(order, "topup", { what: "充值¥1.00" })).toBe("paid");
   expect(order).not.toHaveBeenCalled();
 });
 
@@ -59,7 +59,7 @@ test.each([
   vi.spyOn(navigator, "userAgent", "get").mockReturnValue(userAgent);
   const open = vi.spyOn(window, "open").mockClear();
   const order = async () => ({ payment: { id: "p3" as Id<"payment">, status: "paid" } as Payment });
-  expect(await payOutside(order, "topup", { what: "充值¥1.00" })).toBe(true);
+  expect(await payOutside(order, "topup", { what: "充值¥1.00" })).toBe("paid");
   expect(open).not.toHaveBeenCalled();
 });
 
@@ -70,10 +70,10 @@ test.each([
     told: { payment: { status: "pending", paymentUrl: "https://pay.example/" } },
     expected: "支付服务未返回可追踪订单",
   },
-  { told: { order: { status: "paid" } }, expected: true },
-  { told: { payment: { id: "p2", status: "SUCCEEDED" } }, expected: true },
+  { told: { order: { status: "paid" } }, expected: "paid" },
+  { told: { payment: { id: "p2", status: "SUCCEEDED" } }, expected: "paid" },
 ])("an order that is answered with $told: $expected", async ({ told, expected }) => {
   const paying = payOutside(async () => told as never, "product", { what: "会员", productId: "yearly" });
-  if (typeof expected === "string") await expect(paying).rejects.toThrow(expected);
-  else expect(await paying).toBe(expected);
+  if (expected === "paid") expect(await paying).toBe(expected);
+  else await expect(paying).rejects.toThrow(expected);
 });

@@ -23,34 +23,37 @@ interface PaidFor {
 }
 
 /**
- * Opens a payment and leads the user to the provider's page. True when nothing is left to pay; else its outcome is
- * looked for once the user is back, and told to who follows payments of its `kind`.
+ * Opens a payment and leads the user to the provider's page. "paid" when nothing is left to pay; else its outcome
+ * is looked for once the user is back, and told to who follows payments of its `kind`.
  */
 export async function payOutside(
   order: () => Promise<{ payment?: Payment; order?: { status: string } }>,
   kind: "topup" | "product",
   { what, productId = "", returningToPublisher = false }: PaidFor,
-): Promise<boolean> {
+): Promise<"paid" | "opened" | "link offered"> {
   // Popup blockers allow a window only during the tap, so it is opened before the request.
   const provider = isInsideWechat() ? null : openBlankWindow();
   try {
     if (await wasPaidUnheard(kind, productId)) {
       provider?.close();
-      return true;
+      return "paid";
     }
     const { payment, order: ordered } = await order();
     if (endOf(payment ?? ordered) === "paid") {
       provider?.close();
-      return true;
+      return "paid";
     }
     if (!payment) throw new Error("支付服务未返回支付订单");
     const address = trustedAddress(payment.paymentUrl, "支付宝");
     if (!payment.id) throw new Error("支付服务未返回可追踪订单");
     addOutsideStep({ kind, paymentId: payment.id, what, productId, returningToPublisher });
-    if (isInsideWechat()) offerLink(address, what, linkFor({ kind, productId }));
-    else if (provider && !provider.closed) provider.location.replace(address);
+    if (isInsideWechat()) {
+      offerLink(address, what, linkFor({ kind, productId }));
+      return "link offered";
+    }
+    if (provider && !provider.closed) provider.location.replace(address);
     else location.assign(address);
-    return false;
+    return "opened";
   } catch (error) {
     provider?.close();
     throw error;

@@ -7,30 +7,29 @@ import { checkRepetition, keyedWrite } from "../client/keyed-writes";
 import { replacePayments } from "../client/outside-steps";
 import { endText, followPayments, payOutside, wasPaidUnheard } from "../client/payments";
 import { refresh } from "../client/remote";
-import { isInsideWechat } from "../client/web-view";
 import { closeDialog, type Dialog, shownDialog } from "../shell/dialog";
 import { notify } from "../shell/toast";
 import { syncPublicTasks } from "../tasks/tasks";
 import { wallet } from "../wallet/wallet";
 import { paidPlans, products } from "./offers";
 
-type Order = Omit<Body<typeof BuyProduct>, "idempotencyKey">;
+type Purchase = Omit<Body<typeof BuyProduct>, "idempotencyKey">;
 
 /** Until its answer is there, whoever tries another way of paying, or another product, would buy twice. */
 let isBuying = false;
 
 /** Buys what a dialog offers, "月度会员". When the offer has changed meanwhile, `askAgain` shows it as it is now. */
-export async function purchase(dialog: Dialog, offer: string, order: Order, askAgain: () => void) {
+export async function purchase(dialog: Dialog, offer: string, wanted: Purchase, askAgain: () => void) {
   if (isBuying) throw new Error("刚才的购买还在处理，请稍候");
-  const isOutside = order.paymentMethod === "external";
-  const { productId } = order;
+  const isOutside = wanted.paymentMethod === "external";
+  const { productId } = wanted;
   const what = `购买${offer}`;
   const tidyUp = () => closeDialogAbout(productId);
   // Any purchase in doubt stands in the way of the next: a membership that was paid from the wallet, told as failed, is
   // paid again by Alipay.
   const write = {
     prefix: "product",
-    scope: ["purchase", order],
+    scope: ["purchase", wanted],
     aim: productId,
     ...(isOutside ? { name: null } : { name: what, tidyUp }),
   };
@@ -38,16 +37,14 @@ export async function purchase(dialog: Dialog, offer: string, order: Order, askA
   isBuying = true;
   const send = () =>
     keyedWrite(write, (idempotencyKey) =>
-      api("POST /product-orders", { body: { ...order, idempotencyKey } }),
+      api("POST /product-orders", { body: { ...wanted, idempotencyKey } }),
     );
   try {
-    const isPaid = isOutside
-      ? await payOutside(send, "product", { what, productId })
-      : (await wasPaidUnheard("product", productId)) || (await send());
-    if (!isPaid) {
-      if (!isInsideWechat()) notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
-      return;
-    }
+    if (isOutside) {
+      const way = await payOutside(send, "product", { what, productId });
+      if (way === "opened") notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
+      if (way !== "paid") return;
+    } else if (!(await wasPaidUnheard("product", productId))) await send();
   } catch (error) {
     void readWhatIsOwned();
     if (error instanceof ApiError && ["VERSION_CONFLICT", "PRODUCT_UNAVAILABLE"].includes(error.code)) {
@@ -64,7 +61,7 @@ export async function purchase(dialog: Dialog, offer: string, order: Order, askA
   replacePayments("product", productId);
   closeDialogAbout(productId);
   // Told before anything is read: who sees no answer pays again.
-  notify(boughtText(order));
+  notify(boughtText(wanted));
   void readWhatIsOwned();
 }
 
@@ -74,7 +71,7 @@ export function closeDialogAbout(id: string) {
   if (dialog?.about === id) closeDialog(dialog);
 }
 
-function boughtText({ productId, paymentMethod }: Order): string {
+function boughtText({ productId, paymentMethod }: Purchase): string {
   const isOutside = paymentMethod === "external";
   if (!__DEMONSTRATION__)
     return `${isOutside ? "支付已由服务端确认" : "购买成功"}，真实权益与任务价格已经同步`;

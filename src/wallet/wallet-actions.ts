@@ -9,7 +9,6 @@ import { keyedWrite } from "../client/keyed-writes";
 import { endText, followPayments, payOutside } from "../client/payments";
 import { bindings } from "../client/payout-bindings";
 import { refresh } from "../client/remote";
-import { isInsideWechat } from "../client/web-view";
 import { statusMessage } from "../common/problem";
 import { plainAmount } from "../common/typed-amounts";
 import { confirmShown } from "../shell/dialog";
@@ -94,10 +93,11 @@ async function recharge(form: Form, amount: string) {
     );
   }
   try {
-    if (await payOutside(order, "topup", { what: `充值${wishOf(form)}`, returningToPublisher }))
+    const way = await payOutside(order, "topup", { what: `充值${wishOf(form)}`, returningToPublisher });
+    if (way === "paid")
       // If nothing was ordered, an earlier recharge has turned out to be paid, perhaps of another amount.
       toppedUp(returningToPublisher, isOrdered ? undefined : "此前的充值已到账，这次没有再付款");
-    else if (!isInsideWechat()) showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
+    else if (way === "opened") showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
   } catch (error) {
     const message = statusMessage(error);
     if (form !== shownForm() || !finishPublisherRecharge("failed", message)) throw error;
