@@ -21,7 +21,7 @@ async function sentAt(time: string) {
 }
 
 const warning = { type: "security", alsoBySms: "登录密码已更改" } as const;
-const deadline = { type: "appeal", startsDeadline: "收到订单申诉" } as const;
+const deadline = { type: "appeal", deadlineSms: "收到订单申诉" } as const;
 const payout = { type: "wallet", alsoBySms: "提现已到账" } as const;
 const answer = { type: "system", wasAskedFor: true } as const;
 const night = { smsEnabled: true, quietHoursStart: "22:00", quietHoursEnd: "07:30" };

@@ -13,7 +13,15 @@ import { yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
 import { notFound, Refusal } from "../base/refusal";
 import { type Database, only, type Tx } from "../database/connection";
-import { audit, inviteRelations, memberships, productOrders, rewards, wallets } from "../database/schema";
+import {
+  audit,
+  inviteRelations,
+  memberships,
+  type ProductOrder,
+  productOrders,
+  rewards,
+  wallets,
+} from "../database/schema";
 import { inviteProgramme } from "../growth/programme";
 import { isRefunded, refundKey } from "../holdings/refunded-orders";
 import { answer, type Routes } from "../http/answer";
@@ -30,8 +38,6 @@ export const activityRoutes: Routes = async (app) => {
   answer(app, ReadActivity, read(readActivity));
   answer(app, RefundYearlyFee, transact(refundYearlyFee));
 };
-
-type Order = typeof productOrders.$inferSelect;
 
 const PLAN = "yearly";
 
@@ -104,7 +110,7 @@ async function refundState(
   db: Database | Tx,
   activityId: string,
   userId: Id<"user">,
-  order: Order | undefined,
+  order: ProductOrder | undefined,
 ): Promise<OfficialRefundState> {
   const activity = await configuration<OfficialActivity>(db, "official_activity", activityId);
   if (!activity) throw notFound("活动已更新，请返回活动列表重试");
@@ -156,7 +162,7 @@ const NEEDS_REAL_NAME = "完成实名认证后才能返还";
 async function obstacleTo(
   db: Database | Tx,
   { activity: { status }, inviterShare }: Pick<OfficialRefundState, "activity" | "inviterShare">,
-  order: Order | undefined,
+  order: ProductOrder | undefined,
 ) {
   if (status !== "active") return status === "upcoming" ? "活动尚未开始" : "活动已结束";
   const isLive = and(eq(memberships.planId, PLAN), gt(memberships.expiresAt, clock.now()));
@@ -171,7 +177,10 @@ async function obstacleTo(
 }
 
 /** Whether the membership that an order began has ended since, and the console has given another. */
-async function isRevived(db: Database | Tx, { userId, paidAt, createdAt, product }: Order): Promise<boolean> {
+async function isRevived(
+  db: Database | Tx,
+  { userId, paidAt, createdAt, product }: ProductOrder,
+): Promise<boolean> {
   const { source, entityId, before } = audit;
   const hadNone = or(
     sql`${before} ->> 'planId' <> ${PLAN}`,
@@ -187,7 +196,7 @@ async function isRevived(db: Database | Tx, { userId, paidAt, createdAt, product
 async function inviterShareOf(
   db: Database | Tx,
   userId: Id<"user">,
-  order: Order | undefined,
+  order: ProductOrder | undefined,
 ): Promise<OfficialRefundState["inviterShare"]> {
   if (order) {
     const isOfOrder = and(eq(rewards.friendId, userId), hasDetail("orderId", order.id));
@@ -206,6 +215,6 @@ const hasDetail = (name: string, value: string) => sql`${rewards.detail} ->> ${n
 
 type RefundOrder = ReturnType<typeof orderReply>;
 
-function orderReply({ orderNo, paidAt, createdAt, amountCents }: Order) {
+function orderReply({ orderNo, paidAt, createdAt, amountCents }: ProductOrder) {
   return { orderNo, paidAt: (paidAt ?? createdAt).toISOString(), amountCents };
 }

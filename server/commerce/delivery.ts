@@ -6,14 +6,12 @@ import { expiryAfterPurchase, planIdOf } from "../../rules/memberships";
 import { yuanText } from "../../rules/money";
 import { clock } from "../base/clock";
 import { only, type Tx } from "../database/connection";
-import { productOrders } from "../database/schema";
+import { type ProductOrder, productOrders } from "../database/schema";
 import { earnByPurchase } from "../growth/earnings";
 import { changeMembership, isDowngrade, lockMembership } from "../holdings/memberships";
 import { giveStock } from "../holdings/stock";
 import { move } from "../ledger/move";
 import { notifyUser } from "../records/notices";
-
-type Order = typeof productOrders.$inferSelect;
 
 const packContents: Partial<Record<ProductType, Tool>> = {
   refresh_pack: "refresh",
@@ -23,7 +21,7 @@ const packContents: Partial<Record<ProductType, Tool>> = {
 };
 
 /** Hands over what a paid order holds, as it was when the order was made. Every way of paying ends here. */
-export async function deliver(tx: Tx, order: Order) {
+export async function deliver(tx: Tx, order: ProductOrder) {
   const { id, userId, product, benefits } = order;
   await tx.update(productOrders).set({ status: "paid", paidAt: clock.now() }).where(eq(productOrders.id, id));
   await earnByPurchase(tx, order);
@@ -40,7 +38,11 @@ export async function deliver(tx: Tx, order: Order) {
   });
 }
 
-async function beginMembership(tx: Tx, { userId, productId, product }: Order, benefits: BenefitSnapshot) {
+async function beginMembership(
+  tx: Tx,
+  { userId, productId, product }: ProductOrder,
+  benefits: BenefitSnapshot,
+) {
   const membership = await lockMembership(tx, userId);
   const startsAt = clock.now();
   const expiresAt = expiryAfterPurchase(membership.expiresAt, product.durationDays ?? 0, startsAt);

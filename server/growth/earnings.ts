@@ -10,6 +10,7 @@ import {
   applications,
   cases,
   inviteRelations,
+  type ProductOrder,
   productOrders,
   type RewardDetail,
   rewards,
@@ -164,9 +165,7 @@ export function earnByPublishing(tx: Tx, publisherId: Id<"user">, approvedIds: I
   });
 }
 
-type Order = typeof productOrders.$inferSelect;
-
-export async function earnByPurchase(tx: Tx, { id, userId, product, amountCents }: Order) {
+export async function earnByPurchase(tx: Tx, { id, userId, product, amountCents }: ProductOrder) {
   if (amountCents === 0) return;
   if (product.type === "membership") {
     const isEarlier = and(

@@ -98,7 +98,7 @@ export async function tellOfMilestone(tx: Tx, userId: Id<"user">, month: string,
   const paysItself = isAlmostOver(month);
   const whatNow = paysItself ? "可立即领取，未领取的在月底自动到账" : "请在本月内领取";
   const body = `本月已有 ${friends} 位推广达标好友，¥${yuanText(tier.rewardCents)} ${whatNow}。`;
-  const deadline = paysItself ? {} : ({ startsDeadline: "有奖励待领取，逾期失效" } as const);
+  const deadline = paysItself ? {} : ({ deadlineSms: "有奖励待领取，逾期失效" } as const);
   await tellOfReward(
     tx,
     { userId, type: "growth" },

@@ -125,5 +125,5 @@ async function offer(tx: Tx, reward: NewReward, month: string) {
   if ((await holdIfReviewed(tx, offered)) || creditsItself) return;
   const lastDay = chinaDay(addHours(expiresAt, -1));
   const body = `${detail.reason} ¥${yuanText(reward.amountCents)}，请在北京时间 ${lastDay} 23:59 前领取。`;
-  await tellOfReward(tx, offered, { title: "有奖励待领取", body, startsDeadline: "有奖励待领取，逾期失效" });
+  await tellOfReward(tx, offered, { title: "有奖励待领取", body, deadlineSms: "有奖励待领取，逾期失效" });
 }

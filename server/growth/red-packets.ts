@@ -61,7 +61,7 @@ export async function offerRedPacket(tx: Tx, friend: Friend, userId: Id<"user">)
   await tellOfReward(tx, packet, {
     title: "收到好友首登红包",
     body,
-    startsDeadline: "有奖励待领取，逾期失效",
+    deadlineSms: "有奖励待领取，逾期失效",
   });
 }
 

@@ -99,7 +99,7 @@ export async function claimByKey(tx: Tx, userId: Id<"user">, key: string, missin
   return {};
 }
 
-type News = Pick<Parameters<typeof notifyUser>[2], "title" | "body" | "startsDeadline" | "key">;
+type News = Pick<Parameters<typeof notifyUser>[2], "title" | "body" | "deadlineSms" | "key">;
 
 /** The notice leads to the page on which rewards of its type are claimed; "paid" leads to the wallet. */
 export function tellOfReward(tx: Tx, to: { userId: Id<"user">; type: Reward["type"] | "paid" }, news: News) {

@@ -9,7 +9,7 @@ import { askService, readAnswer, refusedBy } from "./ask";
 const NAME = "Alipay";
 const GATEWAY = "https://openapi.alipay.com/gateway.do";
 
-interface Order {
+interface Payable {
   id: string;
   amountCents: number;
 }
@@ -67,7 +67,7 @@ export function alipay({ appId, privateKey, publicKey }: NonNullable<OutsideAcco
     name: "alipay",
 
     open(
-      { id, amountCents, subject, expiresAt }: Order & { subject: string; expiresAt: Date },
+      { id, amountCents, subject, expiresAt }: Payable & { subject: string; expiresAt: Date },
       { back, notification }: { back: string; notification: string },
     ) {
       const content = {
@@ -85,7 +85,7 @@ export function alipay({ appId, privateKey, publicKey }: NonNullable<OutsideAcco
       };
     },
 
-    async outcome({ id, amountCents }: Order) {
+    async outcome({ id, amountCents }: Payable) {
       const number = numberOf(id);
       const address = signedAddress("alipay.trade.query", { out_trade_no: number });
       const trade = signedPart(String(await askService(NAME, address)));

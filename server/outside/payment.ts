@@ -9,7 +9,7 @@ import { alipay } from "./alipay";
  */
 export type Outcome = "pending" | "paid" | "failed" | "closed";
 
-interface Order {
+interface Payable {
   id: Id<"payment">;
   amountCents: number;
 }
@@ -19,22 +19,22 @@ interface PaymentProvider {
   name: string;
   /**
    * Makes the address of the page on which the user pays, without asking anybody: a transaction waits for it. The page
-   * has to show the subject: whose the order is. After `expiresAt` it must take no money. No two payments have the same
+   * has to show the subject: whose payment it is. After `expiresAt` it must take no money. No two payments have the same
    * `providerOrderId`.
    */
   open: (
-    order: Order & { subject: string; expiresAt: Date },
+    payment: Payable & { subject: string; expiresAt: Date },
     /** Where the payer comes back to, and where the provider tells that he has paid */
     addresses: { back: string; notification: string },
   ) => { providerOrderId: string; paymentUrl: string };
-  /** The order's status at the provider. `chosen` comes from the stand-in's page: a real provider must ignore it. */
-  outcome: (order: Order, chosen?: Outcome) => Promise<Outcome>;
+  /** The payment's status at the provider. `chosen` comes from the stand-in's page: a real provider must ignore it. */
+  outcome: (payment: Payable, chosen?: Outcome) => Promise<Outcome>;
 }
 
 const standIn: PaymentProvider = {
   name: "stand-in",
   open: ({ id }, { back }) => ({ providerOrderId: id, paymentUrl: back }),
-  outcome: async (_order, chosen = "pending") => chosen,
+  outcome: async (_payment, chosen = "pending") => chosen,
 };
 
 /** On a development server the page after the payment lets the user choose its outcome. */

@@ -99,7 +99,7 @@ async function reject(tx: Tx, order: Order, { user, body, settings }: To<"reject
     title: "任务审核未通过",
     // His words last: a list shows three lines, and they may fill them.
     body: `${whatNow}任务${quoted(task.title)}被驳回，悬赏主的理由：${quoted(body.reason)}`,
-    startsDeadline: "提交未通过审核，请按时修改或申诉",
+    deadlineSms: "提交未通过审核，请按时修改或申诉",
     entityType: "application",
     entityId: application.id,
   });

@@ -22,7 +22,7 @@ interface Words {
   entityType?: NoticeSubject;
   entityId?: string;
   /** The reader loses something unless they act in time. This is what an SMS says of it. */
-  startsDeadline?: SmsNews;
+  deadlineSms?: SmsNews;
   /** An answer to the reader's own question, which comes also to who has switched notices off */
   wasAskedFor?: boolean;
   /** What an SMS says, although no deadline starts */
@@ -63,8 +63,8 @@ async function withReaders(tx: Tx, events: Event[]): Promise<Told[]> {
 /** Gives the keys that were not there before. */
 async function writeNotices(tx: Tx, told: Told[]) {
   const wanted = told.filter(
-    ({ reader, type, startsDeadline, wasAskedFor }) =>
-      type === "security" || startsDeadline || wasAskedFor || reader.preferences.inAppEnabled,
+    ({ reader, type, deadlineSms, wasAskedFor }) =>
+      type === "security" || deadlineSms || wasAskedFor || reader.preferences.inAppEnabled,
   );
   if (wanted.length === 0) return new Set();
   const written = await tx
@@ -111,9 +111,9 @@ async function toldTooOften(tx: Tx, channel: Channel, ids: Id<"user">[]) {
   return new Set(rows.map(({ userId, kind }) => userId + kind));
 }
 
-function textMessageOf({ reader, type, title, startsDeadline, alsoBySms }: Told): TextMessage[] {
+function textMessageOf({ reader, type, title, deadlineSms, alsoBySms }: Told): TextMessage[] {
   const { id: userId, phone, preferences } = reader;
-  const text = startsDeadline ?? alsoBySms;
+  const text = deadlineSms ?? alsoBySms;
   if (!phone || !text) return [];
   const now = clock.now();
   if (type === "security") {

@@ -123,7 +123,7 @@ async function tellOfNewReview(tx: Tx, { dispute, task, application }: LockedDis
     body: `任务${quoted(task.title)}的一笔订单已退回待审核，请在${until} 前处理，逾期将自动审核通过；再次驳回后申诉又成立的，订单将直接审核通过并付款。\n${reason}`,
     entityType: "submission",
     entityId: application.id,
-    startsDeadline: "申诉成立，请按时重新审核订单",
+    deadlineSms: "申诉成立，请按时重新审核订单",
   });
 }
 
@@ -136,8 +136,8 @@ export function notifyParty(
   body: string,
 ) {
   const about = { entityType: "order_dispute", entityId: id } as const;
-  const startsDeadline = decidedAt ? undefined : title;
-  return notifyUser(tx, userId, { type: "appeal", title, body, ...about, startsDeadline });
+  const deadlineSms = decidedAt ? undefined : title;
+  return notifyUser(tx, userId, { type: "appeal", title, body, ...about, deadlineSms });
 }
 
 export function sideOf({ task }: Order, userId: Id<"user">): Side {

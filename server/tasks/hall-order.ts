@@ -23,7 +23,7 @@ export async function readHallPage(db: Database, query: HallQuery) {
   // that their readers share the next pages too.
   const now = clock.now().getTime();
   const rankedAt = new Date(last?.rankedAt ?? now - (now % STEP_MS));
-  const { rank, runs } = orders[sort](rankedAt);
+  const { rank, runs } = sortings[sort](rankedAt);
   const keys = [...(rank ? [rank] : []), since, tasks.id];
   const fits = and(
     isOnOffer(clock.now()),
@@ -73,12 +73,12 @@ async function amongMatches(db: Database, search: string) {
 const since = newSince(tasks);
 
 /** Highest rank first, among equals the newest. An index holds each run in this order, or the run is short. */
-interface Order {
+interface Sorting {
   rank?: SQL;
   runs: { among?: SQL | undefined; isNewestFirst?: true }[];
 }
 
-const orders: Record<NonNullable<HallQuery["sort"]>, (at: Date) => Order> = {
+const sortings: Record<NonNullable<HallQuery["sort"]>, (at: Date) => Sorting> = {
   score: (at) => ({
     rank: score(at),
     runs: [{ among: isPromoted(at) }, ...byAge(sql`${isPromoted(at)} IS NOT TRUE`)],
@@ -94,7 +94,7 @@ const orders: Record<NonNullable<HallQuery["sort"]>, (at: Date) => Order> = {
 const isPromoted = (at: Date) => sql`(${promotedUntil(tasks)} > ${at})`;
 
 /** Of two tasks with the same kind of review and no promotion, the older never scores higher. */
-function byAge(among?: SQL): Order["runs"] {
+function byAge(among?: SQL): Sorting["runs"] {
   return [true, false].map((quick) => ({
     among: and(among, eq(tasks.quickReview, quick)),
     isNewestFirst: true,

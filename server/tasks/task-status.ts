@@ -39,12 +39,12 @@ export function tellPublisher(
   severity: Severity,
   title: string,
   whatHappened: string,
-  startsDeadline?: SmsNews,
+  deadlineSms?: SmsNews,
 ) {
   return notifyUser(tx, task.publisherId, {
     type: "task_status",
     severity,
-    startsDeadline,
+    deadlineSms,
     title,
     body: `任务${quoted(task.title)}${whatHappened}`,
     entityType: "task",

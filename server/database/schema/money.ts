@@ -196,6 +196,8 @@ export const productOrders = pgTable(
   (table) => [...valueChecks(table), index().on(table.userId, table.id), index().on(table.createdAt)],
 );
 
+export type ProductOrder = typeof productOrders.$inferSelect;
+
 export const payments = pgTable(
   "payments",
   {
