@@ -1,16 +1,14 @@
-/** The newest version of each document. Its text stands in `src/sign-in/agreements.ts`. */
-export const agreementVersion = "2026-12-31";
-export const privacyVersion = "2026-12-31";
+type Versions = readonly [string, ...string[]];
 
 /**
- * Every version that was ever published: an app that has not been reloaded may still show an older one. Whoever raises a
- * constant adds here the version that it replaces, or nobody can register from such an app.
+ * Every version that was ever published, the newest first. None is taken out: an app that has not been reloaded may still
+ * show an older one, and its users register with that. The texts stand in `src/sign-in/agreements.ts`.
  */
-const published = {
-  userAgreement: ["2026-08-25", agreementVersion],
-  privacyPolicy: ["2026-08-25", privacyVersion],
-};
+const userAgreements: Versions = ["2026-12-31", "2026-08-25"];
+const privacyPolicies: Versions = ["2026-12-31", "2026-08-25"];
 
-export function arePublished(userAgreement: string, privacyPolicy: string): boolean {
-  return published.userAgreement.includes(userAgreement) && published.privacyPolicy.includes(privacyPolicy);
-}
+export const [agreementVersion] = userAgreements;
+export const [privacyVersion] = privacyPolicies;
+
+export const arePublished = (userAgreement: string, privacyPolicy: string) =>
+  userAgreements.includes(userAgreement) && privacyPolicies.includes(privacyPolicy);
