@@ -40,7 +40,7 @@ async function start() {
 }
 
 /** What the public finds, and what is still missing for it: a misspelt setting counts as none. */
-function openness({ outside, company, icpNumber }: Settings) {
+function openness({ outside, company, icpNumber, wechatPayouts }: Settings) {
   const services = {
     SMS: outside.sms,
     identity: outside.identity,
@@ -52,7 +52,8 @@ function openness({ outside, company, icpNumber }: Settings) {
     ([, value]) => !value,
   );
   const listed = (entries: [string, unknown][]) => entries.map(([name]) => name).join(", ") || "nothing";
-  return `Connected: ${listed(connected)}. Missing: ${listed(missing)}.`;
+  const payouts = wechatPayouts ? "Alipay and WeChat" : "Alipay only";
+  return `Connected: ${listed(connected)}. Missing: ${listed(missing)}. Withdrawals go to ${payouts}.`;
 }
 
 async function stop(exitCode: number) {
