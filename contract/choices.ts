@@ -98,6 +98,7 @@ export const MOST_APPROVED_AT_ONCE = 500;
 
 export const LEAST_TOP_UP_YUAN = 10;
 export const TOP_UP_TOO_SMALL = `悬赏钱包最低${LEAST_TOP_UP_YUAN}元起充`;
+export const NO_WECHAT_PAYOUTS = "暂不支持提现到微信，请提现到支付宝";
 
 /** So long an export of its orders, and the links in it, can be opened. */
 export const EXPORT_HOURS = 24;

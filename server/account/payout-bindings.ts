@@ -29,7 +29,7 @@ export const payoutBindingRoutes: Routes = async (app) => {
 type Binding = typeof payoutBindings.$inferSelect;
 type NewBinding = Pick<Binding, "type" | "status"> & Partial<Binding> & { account: string };
 
-async function listBindings(db: Database, { user, origin }: Asked<typeof ListBindings>) {
+async function listBindings(db: Database, { user, origin, settings }: Asked<typeof ListBindings>) {
   const rows = await db
     .select({ binding: payoutBindings, identityStatus: users.identityStatus })
     .from(payoutBindings)
@@ -43,7 +43,7 @@ async function listBindings(db: Database, { user, origin }: Asked<typeof ListBin
         nickname: binding.nickname ?? "",
         avatarUrl: avatarAddress(origin, binding.avatarId),
         externalRealNameStatus: binding.nameChecked ? ("verified" as const) : ("unverified" as const),
-        payoutEligible: identityStatus === "verified",
+        payoutEligible: identityStatus === "verified" && settings.wechatPayouts,
       }),
     })),
   };
@@ -107,13 +107,18 @@ export async function submitAlipay(
   return binding;
 }
 
-export function warnOfNewPayee(tx: Tx, userId: Id<"user">, news: string) {
+export function warnOfNewPayee(
+  tx: Tx,
+  userId: Id<"user">,
+  news: string,
+  what: "收款账户" | "第三方账户" = "收款账户",
+) {
   return notifyUser(tx, userId, {
     type: "security",
     severity: "warning",
-    title: "收款账户变更提醒",
-    body: `${news}。如非本人操作，请立即修改密码，在“个人信息”中换成自己的收款账户，并联系客服。`,
-    alsoBySms: "账号有了新的收款账户",
+    title: `${what}变更提醒`,
+    body: `${news}。如非本人操作，请立即修改密码，在“个人信息”中换成自己的${what}，并联系客服。`,
+    alsoBySms: `账号有了新的${what}`,
   });
 }
 

@@ -69,7 +69,7 @@ export const wechatBindingRoutes: Routes = async (app) => {
     ReturnFromWechat,
     async ({ query: { code, state = "" }, server }, reply) => {
       const words = code
-        ? await whilePending(server, state, (account) => question(account, state))
+        ? await whilePending(server, state, (account) => question(account, state, server.settings))
         : (await finishInTurn(server, state)).words;
       return sendPage(reply, words);
     },
@@ -97,8 +97,9 @@ async function startBinding(tx: Tx, { user, origin, settings }: Asked<typeof Sta
   // Whoever held the lock may have ended this session, and with it all links.
   await holdAccount(tx, user);
   await endWechatRequests(tx, user.id);
-  checkRecentSignIn(user, QUARTER_HOUR, "绑定用来收款的微信账户");
-  await checkNotJustReset(tx, user.id, "设置收款账户");
+  const operation = settings.wechatPayouts ? "绑定用来收款的微信账户" : "绑定微信账户";
+  checkRecentSignIn(user, QUARTER_HOUR, operation);
+  await checkNotJustReset(tx, user.id, operation);
   const secret = randomBytes(16).toString("hex");
   const id = await openChallenge(
     tx,
@@ -169,9 +170,9 @@ async function whilePending(
 }
 
 /** The form is sent to this very address, so that no link can answer it. */
-const question = (account: Markup, state: string): PageWords => [
+const question = (account: Markup, state: string, { wechatPayouts }: Settings): PageWords => [
   "绑定到这个账号？",
-  html`${account}<br>绑定后，该账号的微信提现会付到你的微信。如果这不是你的账号，请不要绑定。`,
+  html`${account}<br>${wechatPayouts && "绑定后，该账号的微信提现会付到你的微信。"}如果这不是你的账号，请不要绑定。`,
   html`<form method="post" enctype="text/plain"><button class="main">是我的账号，确认绑定</button></form>
 <a href="?state=${state}">不是我的账号</a>`,
 ];

@@ -3,7 +3,7 @@ import type { FastifyInstance } from "fastify";
 import type { Id } from "../../contract/common";
 import type { Settings } from "../base/settings";
 import { inTransaction, type Tx } from "../database/connection";
-import { payoutBindings } from "../database/schema";
+import { payoutBindings, withdrawals } from "../database/schema";
 import { cleanPicture } from "../files/picture-content";
 import { keepPictures, releaseReplacedAvatars, storeContent } from "../files/pictures";
 import type { WechatAccount } from "../outside/wechat";
@@ -34,11 +34,23 @@ async function renameBound(
 }
 
 async function bindNew(tx: Tx, userId: Id<"user">, { openId, nickname }: WechatAccount, settings: Settings) {
-  const payee = { type: "wechat", status: "verified", account: openId, nickname } as const;
+  const nameChecked = await isNameChecked(tx, userId, settings);
+  const payee = { type: "wechat", status: "verified", account: openId, nickname, nameChecked } as const;
   const binding = await replaceBinding(tx, userId, payee, settings);
   await releaseReplacedAvatars(tx, userId);
-  await warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信收款账户");
+  await (settings.wechatPayouts
+    ? warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信收款账户")
+    : warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信", "第三方账户"));
   return binding;
+}
+
+/**
+ * Binding an account proves nothing: its name is checked by a payment to it. Where WeChat cannot be paid, any payout has
+ * to do, before the binding or after it, as each goes to an account in the user's verified name.
+ */
+async function isNameChecked(tx: Tx, userId: Id<"user">, { wechatPayouts }: Settings) {
+  const isPaid = and(eq(withdrawals.userId, userId), eq(withdrawals.status, "paid"));
+  return !wechatPayouts && (await tx.$count(withdrawals, isPaid)) > 0;
 }
 
 /** The account is bound already, and stays so without a picture that can be read. */

@@ -197,7 +197,7 @@ async function bookPayout(tx: Tx, row: Withdrawal, providerReference: string, se
     // Who was shut out meanwhile has the buttons to press when he is back.
     if (user.status === "active") await finishNewcomer(tx, { user, settings });
   }
-  await rememberNameCheck(tx, row);
+  await rememberNameCheck(tx, row, settings);
   await notifyUser(tx, userId, {
     type: "wallet",
     severity: "success",
@@ -214,12 +214,16 @@ function goalOf(payee: Payee | null): string {
   return payee.type === "alipay" ? `到支付宝账户 ${maskAccount(payee.account)}` : "到微信";
 }
 
-/** WeChat pays out only when the account's name fits: a payment that arrived proves it for this account. */
-async function rememberNameCheck(tx: Tx, { userId, bindingId }: Withdrawal) {
+/**
+ * WeChat pays out only when the account's name fits: a payment that arrived proves it for this account. Where none can
+ * go there, any payout has to do, also an earlier one (`server/account/wechat-payee.ts`).
+ */
+async function rememberNameCheck(tx: Tx, { userId, bindingId }: Withdrawal, { wechatPayouts }: Settings) {
+  const isProved = wechatPayouts ? eq(payoutBindings.id, bindingId) : eq(payoutBindings.userId, userId);
   await tx
     .update(payoutBindings)
     .set({ nameChecked: true })
-    .where(and(eq(payoutBindings.id, bindingId), eq(payoutBindings.type, "wechat")));
+    .where(and(isProved, eq(payoutBindings.type, "wechat")));
   await updateEligibility(tx, userId);
 }
 

@@ -90,17 +90,18 @@ export async function growthOn(server: TestServer) {
     expect((await (await handIn(...order)).approve()).statusCode).toBe(200);
   }
 
-  /** One yuan to Alipay. Gives the step that is left: the payment, or another decision. */
-  async function askForPayout(user: TestUser) {
+  /** One yuan. Gives the step that is left: the payment, or another decision. */
+  async function askForPayout(user: TestUser, to: "alipay" | "wechat" = "alipay") {
     const { items } = await user.read("/profile/bindings");
-    const wish = { walletType: "income", amount: "1", bindingId: items[0].id, idempotencyKey: randomUUID() };
+    const { id: bindingId } = items.find(({ type }: { type: string }) => type === to);
+    const wish = { walletType: "income", amount: "1", bindingId, idempotencyKey: randomUUID() };
     const { withdrawal } = (await user.ask("POST", "/wallet/withdrawals", wish)).json();
     const paid = { decision: "mark_paid", providerReference: withdrawal.id };
     return async (decision: object = paid) =>
       expect(await post(administrator, `/admin/withdrawals/${withdrawal.id}/review`, decision)).toBe(200);
   }
 
-  const withdraw = async (user: TestUser) => (await askForPayout(user))();
+  const withdraw = async (...payout: Parameters<typeof askForPayout>) => (await askForPayout(...payout))();
 
   /** Brings the inviter a red packet, 0.14 of commission and 2.00 for the withdrawal. */
   async function qualifiedFriend(inviter?: TestUser) {

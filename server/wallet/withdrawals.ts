@@ -1,4 +1,5 @@
 import { and, desc, eq, gte, lt } from "drizzle-orm";
+import { NO_WECHAT_PAYOUTS } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { ListWithdrawals, type WalletType, Withdraw, type Withdrawal } from "../../contract/wallet";
 import { startOfChinaDay } from "../../rules/china-time";
@@ -104,6 +105,8 @@ async function readPayee(
   if (binding?.status !== "verified" || binding.type === "bank_card") {
     throw new Refusal("PAYOUT_BINDING_INVALID", "收款账户未通过核验");
   }
+  if (binding.type === "wechat" && !settings.wechatPayouts)
+    throw new Refusal("PAYOUT_BINDING_INVALID", NO_WECHAT_PAYOUTS);
   return {
     type: binding.type,
     account: decrypt(binding.accountEnc, settings),

@@ -170,7 +170,7 @@ export const payoutBindings = pgTable(
     accountMasked: text().notNull(),
     nickname: text(),
     avatarId: id<"file">().references(() => files.id),
-    /** The payment provider has compared the account's name with the real name. */
+    /** A payout has shown that the account is the verified person's. */
     nameChecked: boolean().notNull().default(false),
     reason: words(),
     updatedAt: updatedAt(),
