@@ -1,5 +1,6 @@
 import type { AdminWithdrawal } from "../../../contract/admin/queues";
 import { yuan } from "../../../rules/money";
+import { paysToWechat } from "../../client/account";
 import { api } from "../../client/api";
 import { isRefusal } from "../../client/api-error";
 import type { Action } from "../../client/area";
@@ -62,7 +63,9 @@ function withdrawalCard({
     }),
     isOvertaken && warning(overtakenTexts[status]),
     status === "pending" && isUserDisabled && warning("该账号已被停用，打款前请先查看其处置历史。"),
-    isPayeeReplaced && warning("用户申请提现后已更换收款账户：请先与其核实再打款，或退回由其重新申请。"),
+    status === "pending" && payee?.type === "wechat" && !paysToWechat()
+      ? warning("目前无法付款到微信：尚未打款的，请退回，由用户改为提现到支付宝。")
+      : isPayeeReplaced && warning("用户申请提现后已更换收款账户：请先与其核实再打款，或退回由其重新申请。"),
     status === "pending" &&
       decisions(
         html`data-admin-withdrawal="${id}"`,
