@@ -3,7 +3,7 @@ import { maskAccount } from "../rules/masks";
 import { fund } from "../server/testing/money";
 import { forgetPasswordProof, typePassword } from "./helpers/account-steps";
 import { button, goBack, isTold, loseReply, press, test } from "./helpers/journey";
-import { bindAlipay, decide, field, openMine, records, verified } from "./helpers/money-steps";
+import { bindAlipay, bindPayee, decide, field, openMine, records, verified } from "./helpers/money-steps";
 import { codeFor, keepSession, newPhone, personAt } from "./helpers/people";
 import { choose } from "./helpers/pictures";
 import { expectUsable } from "./helpers/usable";
@@ -81,6 +81,40 @@ test("whoever is not verified is led through it and back to the filled form", as
 
   await expect(field(page, "提现金额")).toHaveValue("12");
   await expect(page.getByRole("button", { name: /^支 支付宝/ })).toContainText("审核中");
+  await decide(page, "bindings", worker, { decision: "approve" });
+  await press(page, "确认提现");
+  await expect(records(page)).toContainText("-12.00元处理中");
+});
+
+test("where WeChat cannot be paid, whoever has bound only that is led to Alipay", async ({
+  db,
+  newMember,
+  openApp,
+}) => {
+  const worker = await newMember(verified);
+  await fund({ db }, worker.session.user, { incomeCents: 50_00 });
+  await bindPayee(db, worker, "wechat");
+  const page = await openApp(worker);
+  await page.route("**/system/config", async (route) => {
+    const response = await route.fetch();
+    const { settings, ...others } = await response.json();
+    await route.fulfill({
+      response,
+      json: { ...others, settings: { ...settings, wechatPayoutsEnabled: false } },
+    });
+  });
+  await page.reload();
+  await openMine(page);
+  await press(page, /^收益余额/);
+  await press(page, "提现");
+  await expect(page.getByText("暂不支持提现到微信，请提现到支付宝")).toBeVisible();
+  await field(page, "提现金额").fill("12");
+  await press(page, "确认提现");
+  await field(page, "新的支付宝账号").fill(newPhone());
+  await press(page, "提交绑定资料");
+  await isTold(page, "账户资料已提交，等待平台核验");
+  await goBack(page);
+  await expect(field(page, "提现金额")).toHaveValue("12");
   await decide(page, "bindings", worker, { decision: "approve" });
   await press(page, "确认提现");
   await expect(records(page)).toContainText("-12.00元处理中");

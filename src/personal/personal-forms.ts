@@ -1,6 +1,7 @@
+import { NO_WECHAT_PAYOUTS } from "../../contract/choices";
 import { COOLING_OFF_DAYS } from "../../rules/deadlines";
 import { maskAccount } from "../../rules/masks";
-import { profile } from "../client/account";
+import { paysToWechat, profile } from "../client/account";
 import { api } from "../client/api";
 import { bindings } from "../client/payout-bindings";
 import { remote } from "../client/remote";
@@ -48,10 +49,20 @@ export function phoneView(): Markup {
   <p class="fine">新手机号已注册过的，须先登录那个账号并申请注销，${COOLING_OFF_DAYS}天后才能更换。</p>`;
 }
 
-const nameChecks: Record<string, string> = {
-  verified: "已通过微信支付校验",
-  rejected: "与平台实名不一致",
-};
+/** Its first payout tells whose a WeChat account is. Where none can go there, any payout of its user does. */
+const nameCheck = () =>
+  paysToWechat()
+    ? {
+        done: "已通过微信支付校验",
+        waiting: "待首笔微信提现校验",
+        howChecked:
+          "将在微信提现时由微信支付使用平台实名姓名进行一致性校验。实际到账还需商户“商家转账”通道已开通。",
+      }
+    : {
+        done: "已确认",
+        waiting: "提现到账后确认",
+        howChecked: `将在你的提现到账后确认。${NO_WECHAT_PAYOUTS}。`,
+      };
 
 export const wechatView = () => whenRead(bindings, wechatAccount);
 
@@ -59,6 +70,8 @@ function wechatAccount(): Markup {
   const account = payoutAccount("wechat");
   const isBound = account.status === "verified";
   const states = { verified: "已绑定", pending: "待授权", rejected: "未绑定" };
+  const { done, waiting, howChecked } = nameCheck();
+  const nameStates: Record<string, string> = { verified: done, rejected: "与平台实名不一致" };
   return html`${refusal("账户核验未通过", account.reason)}<section class="card rows">
     <header class="head"><h2>微信账户</h2></header>
     ${account.avatarUrl && html`<p class="row"><span>微信授权头像</span><i class="avatar"><img src="${account.avatarUrl}" alt="微信头像" referrerpolicy="no-referrer" /></i></p>`}
@@ -66,16 +79,16 @@ function wechatAccount(): Markup {
     ${
       isBound && [
         fact("微信昵称", account.nickname || "微信授权账户"),
-        fact("微信实名", nameChecks[account.externalRealNameStatus ?? ""] ?? "待首笔微信提现校验"),
-        fact("微信提现", account.payoutEligible ? "已具备申请条件" : "需先完成平台实名"),
+        fact("微信实名", nameStates[account.externalRealNameStatus ?? ""] ?? waiting),
+        paysToWechat() && fact("微信提现", account.payoutEligible ? "已具备申请条件" : "需先完成平台实名"),
       ]
     }
   </section>
-  ${!__DEMONSTRATION__ && isBound && html`<p class="fine">换成其他微信后，处理中的微信提现可能退回，微信实名须重新校验</p>`}
+  ${!__DEMONSTRATION__ && isBound && paysToWechat() && html`<p class="fine">换成其他微信后，处理中的微信提现可能退回，微信实名须重新校验</p>`}
   <button type="button" class="btn primary wide" data-personal-action="start-wechat-oauth">${
     !isBound ? "微信授权绑定" : account.nickname ? "重新授权微信" : "授权获取头像和昵称"
   }</button>
-  ${explanation("绑定说明", "公众号授权会获取本人微信账号、昵称和头像；微信实名不由公众号返回，将在微信提现时由微信支付使用平台实名姓名进行一致性校验。实际到账还需商户“商家转账”通道已开通。")}`;
+  ${explanation("绑定说明", `公众号授权会获取本人微信账号、昵称和头像；微信实名不由公众号返回，${howChecked}`)}`;
 }
 
 const payee = together(profile, bindings);

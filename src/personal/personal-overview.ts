@@ -1,5 +1,5 @@
-import { LONGEST_NICKNAME, SHORTEST_NICKNAME } from "../../contract/choices";
-import { profile } from "../client/account";
+import { LONGEST_NICKNAME, NO_WECHAT_PAYOUTS, SHORTEST_NICKNAME } from "../../contract/choices";
+import { paysToWechat, profile } from "../client/account";
 import { invite } from "../client/invitation";
 import { bindings } from "../client/payout-bindings";
 import { session } from "../client/session";
@@ -84,10 +84,11 @@ function entry(action: string, name: string, note: string | null, value: Markup)
 function payoutEntry(type: "wechat" | "alipay", name: string): Markup {
   if (!bindings.isRead) return entry(type, name, null, html`<b>--</b>`);
   const account = payoutAccount(type);
+  const note = type === "wechat" && !paysToWechat() ? NO_WECHAT_PAYOUTS : account.name;
   return entry(
     type,
     name,
-    account.reason ? `核验未通过：${account.reason}` : account.name,
+    account.reason ? `核验未通过：${account.reason}` : note,
     account.status === "verified"
       ? html`<i class="pill ok">已绑定</i>`
       : account.status === "pending"

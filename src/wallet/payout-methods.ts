@@ -1,4 +1,5 @@
-import { profile } from "../client/account";
+import { NO_WECHAT_PAYOUTS } from "../../contract/choices";
+import { paysToWechat, profile } from "../client/account";
 import { bindings } from "../client/payout-bindings";
 import { html } from "../common/markup";
 import { whenRead } from "../shell/lists";
@@ -10,8 +11,11 @@ const payoutMethodNames = { alipay: "支付宝", wechat: "微信" };
 
 const bindingOf = (method: PayoutMethod) => bindings.value.find(({ type }) => type === method);
 
+const canBePaid = (method: PayoutMethod) => method === "alipay" || paysToWechat();
+
+/** Where the chosen method leads to, if money can go there */
 export const verifiedBinding = (method: PayoutMethod) =>
-  bindings.value.find(({ type, status }) => type === method && status === "verified");
+  bindings.value.find(({ type, status }) => type === method && status === "verified" && canBePaid(method));
 
 let chosen: PayoutMethod = "alipay";
 
@@ -28,11 +32,16 @@ export function payoutMethod(): PayoutMethod {
 
 /** Who has done his part has only to wait. */
 export function whyNoPayout(): string {
-  const waiting = (["alipay", "wechat"] as const).find((method) => bindingOf(method)?.status === "pending");
+  const waiting = (["alipay", "wechat"] as const).find(
+    (method) => bindingOf(method)?.status === "pending" && canBePaid(method),
+  );
   return waiting
     ? `${payoutMethodNames[waiting]}账户正在审核，通过后即可提现`
     : `请先在个人信息中完成${payoutMethodNames[payoutMethod()]}账户核验`;
 }
+
+/** Whether only the user's Alipay account is missing, and he has yet to name it */
+export const needsAlipay = () => !paysToWechat() && bindingOf("alipay")?.status !== "pending";
 
 export const payoutMethods = () =>
   html`<section class="card rows"><header class="head"><h2>到账方式</h2></header>${whenRead(bindings, () => html`${methodRow("alipay")}${methodRow("wechat")}`)}</section>`;
@@ -40,7 +49,9 @@ export const payoutMethods = () =>
 function methodRow(method: PayoutMethod) {
   const isChosen = method === payoutMethod();
   const name = payoutMethodNames[method];
-  const mark = html`<i class="glyph">${name.slice(0, 1)}</i>`;
+  const mark = html`<i class="glyph ${!canBePaid(method) && "plain"}">${name.slice(0, 1)}</i>`;
+  if (!canBePaid(method))
+    return html`<p class="row">${mark}<span><b>${name}</b><small>${NO_WECHAT_PAYOUTS}</small></span></p>`;
   const binding = bindingOf(method);
   if (binding?.status !== "verified") {
     const [line, hint] = waysToBind[binding?.status ?? "none"];

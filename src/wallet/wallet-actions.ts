@@ -14,11 +14,11 @@ import { plainAmount } from "../common/typed-amounts";
 import { confirmShown } from "../shell/dialog";
 import { markPlace } from "../shell/place";
 import { notify, showToast } from "../shell/toast";
-import { payoutMethod, verifiedBinding, whyNoPayout } from "./payout-methods";
+import { needsAlipay, payoutMethod, verifiedBinding, whyNoPayout } from "./payout-methods";
 import { finishPublisherRecharge, publisherRecharge } from "./publisher-recharge";
 import { lists, wallet } from "./wallet";
 import { type Form, type FormKind, formKinds } from "./wallet-forms";
-import { finishForm, readMoney, shownForm, verifyPerson } from "./wallet-screen";
+import { finishForm, openBinding, readMoney, shownForm, verifyPerson } from "./wallet-screen";
 
 /** What moves the user's money. */
 export const walletActions: Action[] = [
@@ -141,7 +141,10 @@ async function withdraw(form: Form, amount: string) {
   if (realName === "pending") return verifyFirst("实名认证正在审核，通过后即可提现");
   if (realName && realName !== "verified") return verifyFirst();
   const binding = verifiedBinding(payoutMethod());
-  if (!binding) return showToast(whyNoPayout());
+  if (!binding) {
+    if (needsAlipay() && isStillHere()) openBinding("alipay");
+    return showToast(whyNoPayout());
+  }
   const walletType = formKinds[form.kind].type;
   try {
     const { withdrawal } = await keyedWrite(

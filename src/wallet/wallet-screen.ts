@@ -151,7 +151,7 @@ function takeAmount(inserted: string | null) {
 }
 
 /** An Alipay account can only be bound by a verified user. */
-function openBinding(method: PayoutMethod) {
+export function openBinding(method: PayoutMethod) {
   const isVerified = profile.value?.realNameStatus === "verified";
   if (method === "alipay" && !isVerified) verifyPerson();
   else openEntry(`bind-${method}`);

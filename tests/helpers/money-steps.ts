@@ -10,10 +10,12 @@ import { newPhone, type Person, personAt } from "./people";
 const settings = journeySettings();
 export const verified = { realNameEnc: encrypt("林小满", settings) };
 
-export async function bindAlipay(db: Database, { session }: Person) {
-  const alipay = { type: "alipay", status: "verified", account: newPhone() } as const;
-  return (await db.transaction((tx) => replaceBinding(tx, session.user.id, alipay, settings))).id;
+export async function bindPayee(db: Database, { session }: Person, type: "alipay" | "wechat") {
+  const payee = { type, status: "verified", account: newPhone() } as const;
+  return (await db.transaction((tx) => replaceBinding(tx, session.user.id, payee, settings))).id;
 }
+
+export const bindAlipay = (db: Database, person: Person) => bindPayee(db, person, "alipay");
 
 export async function openMine(page: Page) {
   await openTab(page, "我的");
