@@ -3,8 +3,8 @@ import { readFileSync } from "node:fs";
 import { sql } from "drizzle-orm";
 import type { Database } from "../database/connection";
 
-/** What RUNNING.md tells the owner to ask every month. */
-const statement = /^SELECT account,[^;]+/m.exec(readFileSync("RUNNING.md", "utf8"))?.[0] ?? "";
+/** What OWNER.md tells the owner to ask every month. */
+const statement = /^SELECT account,[^;]+/m.exec(readFileSync("OWNER.md", "utf8"))?.[0] ?? "";
 
 /**
  * What the platform has earned, sold and given away, entry by entry. Top-ups that a test or the sample has booked without a
