@@ -10,7 +10,7 @@ import { refusedBy } from "./ask";
 type SmsTemplate = ProofPurpose | "security" | "notice";
 
 /**
- * Carriers let no other texts through. The operator has submitted these word for word (RUNNING.md), and `SMS_TEMPLATES`
+ * Carriers let no other texts through. The operator has submitted these word for word (OWNER.md), and `SMS_TEMPLATES`
  * lists their codes in this order: one that changes here has to be approved anew. A code is easily talked out of
  * somebody who does not know what it opens, so that comes first.
  */
