@@ -48,6 +48,7 @@ test.each([
   [{ Code: "410" }, "IDENTITY_UNAVAILABLE"],
   [{ Code: 411 }, "IDENTITY_UNAVAILABLE"],
   [{ Code: "412" }, "IDENTITY_UNAVAILABLE"],
+  [{ Code: "Forbidden.NoPermission" }, "IDENTITY_UNAVAILABLE"],
 ])("the identity service's answer %j is %s", async (answer, outcome) => {
   answerWith(answer);
   const user = await server.newUser();

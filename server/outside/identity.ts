@@ -46,7 +46,7 @@ const findings: Record<string, IdentityAnswer> = {
 };
 
 /** Not ordered, not allowed, not paid: the key may be there for SMS alone. */
-const notOurs = ["410", "411", "412"];
+const notOurs = /^(410|411|412|Forbidden(\..+)?)$/;
 
 const aliyun = (key: AliyunKey): IdentityProvider => ({
   name: "阿里云",
@@ -66,7 +66,7 @@ const aliyun = (key: AliyunKey): IdentityProvider => ({
     const answer = findings[finding];
     if (answer) return answer;
     const fault = refusedBy("identity", finding);
-    if (!notOurs.includes(finding)) throw fault;
+    if (!notOurs.test(finding)) throw fault;
     tellOutage(fault.message);
     throw unavailable();
   },
