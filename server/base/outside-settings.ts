@@ -6,11 +6,14 @@ export interface AliyunKey {
   keySecret: string;
 }
 
+/** The texts that carriers have approved, in the order in which `SMS_TEMPLATES` lists their codes */
+const templateNames = ["register", "reset_password", "change_phone", "security", "notice"] as const;
+export type SmsTemplate = (typeof templateNames)[number];
+
 /** The accounts at the services outside. Who needs one that is null is told that it is not available. */
 export interface OutsideAccounts {
   identity: AliyunKey | null;
-  /** The templates are the five of `server/outside/sms.ts`, in their order. */
-  sms: (AliyunKey & { sign: string; templates: string[] }) | null;
+  sms: (AliyunKey & { sign: string; templates: Record<SmsTemplate, string> }) | null;
   alipay: { appId: string; privateKey: KeyObject; publicKey: KeyObject } | null;
   wechat: { appId: string; secret: string } | null;
 }
@@ -55,12 +58,16 @@ function readGroup(env: Environment, group: string[], needed: string[] = []) {
   throw new CannotStart(`${given.join(" and ")} without ${missing.join(" and ")}: set all of them, or none.`);
 }
 
-const TEMPLATES = 5;
-
 function readTemplates(text: string) {
   const codes = text.split(",").map((code) => code.trim());
-  if (codes.length === TEMPLATES && codes.every(Boolean) && new Set(codes).size === TEMPLATES) return codes;
-  throw new CannotStart(`SMS_TEMPLATES must list ${TEMPLATES} different codes, with commas: ${text}`);
+  if (codes.length !== templateNames.length || !codes.every(Boolean) || new Set(codes).size < codes.length) {
+    const wanted = `${templateNames.length} different codes, with commas, for ${templateNames.join(", ")}`;
+    throw new CannotStart(`SMS_TEMPLATES must list ${wanted}: ${text}`);
+  }
+  return Object.fromEntries(templateNames.map((name, at) => [name, codes[at]])) as Record<
+    SmsTemplate,
+    string
+  >;
 }
 
 /** The keys are never repeated in a message. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { advanceClock, clock } from "../base/clock";
-import { noAccounts } from "../base/outside-settings";
+import { noAccounts, readOutsideAccounts } from "../base/outside-settings";
 import { textMessages } from "../database/schema";
 import { smsChannel, smsTemplates } from "../outside/sms";
 import { notifyUser } from "../records/notices";
@@ -12,7 +12,12 @@ const server = await openTestServer();
 const log = vi.spyOn(console, "error").mockImplementation(() => {});
 const service = vi.spyOn(globalThis, "fetch");
 
-const sms = { keyId: "id", keySecret: "secret", sign: "榕帆集", templates: ["1", "2", "3", "4", "5"] };
+const { sms } = readOutsideAccounts({
+  ALIYUN_KEY_ID: "id",
+  ALIYUN_KEY_SECRET: "secret",
+  SMS_SIGN: "榕帆集",
+  SMS_TEMPLATES: "1,2,3,4,5",
+});
 const connected = { ...server.settings, production: true, outside: { ...noAccounts, sms } };
 
 const answer = (Code: string) => async () => Response.json({ Code, Message: "13900000000" });
@@ -58,15 +63,23 @@ test.each([
   expect([service.mock.calls.length, await server.db.$count(textMessages)]).toEqual([0, 0]);
 });
 
-test("each text is asked for by its own template and variable", async () => {
+test("each text is asked for by its own template, in the order in which the operator has listed them", async () => {
   service.mockImplementation(answer("OK"));
-  const asked = async (...message: Parameters<ReturnType<typeof smsChannel>>) => {
-    await smsChannel(connected)(...message);
+  const names = ["register", "reset_password", "change_phone", "security", "notice"] as const;
+  const asked = [];
+  for (const name of names) {
+    await smsChannel(connected)("13900000000", name, "012345");
     const { searchParams } = new URL(String(service.mock.lastCall?.[0]));
-    return [searchParams.get("TemplateCode"), searchParams.get("TemplateParam")];
-  };
-  expect(await asked("13900000000", "change_phone", "012345")).toEqual(["3", '{"code":"012345"}']);
-  expect(await asked("13900000000", "notice", "提现已到账")).toEqual(["5", '{"news":"提现已到账"}']);
+    asked.push([searchParams.get("TemplateCode"), searchParams.get("TemplateParam")]);
+  }
+  const [code, news] = ['{"code":"012345"}', '{"news":"012345"}'];
+  expect(asked).toEqual([
+    ["1", code],
+    ["2", code],
+    ["3", code],
+    ["4", news],
+    ["5", news],
+  ]);
 });
 
 test("all news passes the carriers' rules, and is one message also with a company's long name", () => {

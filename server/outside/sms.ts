@@ -1,18 +1,15 @@
 import { setImmediate } from "node:timers/promises";
-import type { ProofPurpose } from "../../contract/account";
 import { maskAccount } from "../../rules/masks";
 import { ServiceFault } from "../base/outages";
+import type { SmsTemplate } from "../base/outside-settings";
 import { Refusal } from "../base/refusal";
 import type { Settings } from "../base/settings";
 import { askAliyun } from "./aliyun";
 import { refusedBy } from "./ask";
 
-type SmsTemplate = ProofPurpose | "security" | "notice";
-
 /**
- * Carriers let no other texts through. The operator has submitted these word for word (OWNER.md), and `SMS_TEMPLATES`
- * lists their codes in this order: one that changes here has to be approved anew. A code is easily talked out of
- * somebody who does not know what it opens, so that comes first.
+ * Carriers let no other texts through. The operator has submitted these word for word (OWNER.md): one that changes here
+ * has to be approved anew. A code is easily talked out of somebody who does not know what it opens, so that comes first.
  */
 export const smsTemplates: Record<SmsTemplate, (variable: string) => string> = {
   register: (code) => `用于注册账号，5分钟内有效。任何人向你索要都是诈骗。验证码：${code}`,
@@ -48,7 +45,7 @@ export function smsChannel({ production, outside }: Pick<Settings, "production" 
       query: {
         PhoneNumbers: phone,
         SignName: sign,
-        TemplateCode: templates[Object.keys(smsTemplates).indexOf(template)] ?? "",
+        TemplateCode: templates[template],
         TemplateParam: JSON.stringify({ [newsSubjects[template] ? "news" : "code"]: variable }),
       },
     });
