@@ -1,5 +1,5 @@
 import { setTimeout } from "node:timers/promises";
-import { eq } from "drizzle-orm";
+import { and, eq } from "drizzle-orm";
 import { beforeEach, expect, test, vi } from "vitest";
 import { startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
@@ -234,24 +234,68 @@ test.each([
   expect(reply.json().error).toMatchObject({ code: "CAPTCHA_USED", message: words });
 });
 
-test("all codes of an hour have a limit, and administrators hear when it is near", async () => {
+/** As if so many had asked before */
+async function setCount(what: string, count: number) {
+  const [key, until] = [digest(`sms-${what}`, server.settings), addHours(clock.now(), 1)];
+  const set = { count, until };
+  await server.db
+    .insert(attempts)
+    .values({ key, ...set })
+    .onConflictDoUpdate({ target: attempts.key, set });
+}
+
+test.each([
+  { what: "hour:strangers", near: 998 },
+  { what: "today", near: 1998 },
+])("administrators hear once that many codes are sent: $what", async ({ what, near }) => {
   const administrator = await server.newUser({ role: "admin" });
-  const phone = await newAccount();
-  const key = digest("sms-hour:strangers", server.settings);
-  const until = new Date(clock.now().getTime() + 3_600_000);
-  const told = () => server.db.$count(notices, eq(notices.userId, administrator.id));
-  const before = await told();
+  const ofAdministrator = and(eq(notices.userId, administrator.id), eq(notices.channel, "admin"));
   await server.db.delete(attempts);
-  await server.db.insert(attempts).values({ key, count: 998, until });
-  for (const news of [0, 1, 1]) {
-    await sendCode(server.ask, newPhone(), "register");
-    expect((await told()) - before).toBe(news);
+  await setCount(what, near);
+  const told = [];
+  // Of the resets, of numbers that nobody has, none is sent.
+  for (const purpose of ["register", "reset_password", "register", "reset_password", "register"] as const) {
+    await sendCode(server.ask, newPhone(), purpose);
+    told.push(await server.db.$count(notices, ofAdministrator));
   }
+  expect(told).toEqual([0, 0, 1, 1, 1]);
   expect(await server.db.$count(textMessages, eq(textMessages.userId, administrator.id))).toBe(1);
-  await server.db.update(attempts).set({ count: 3000 }).where(eq(attempts.key, key));
-  expect(codeOf(await sendCode(server.ask, newPhone(), "register"))).toBe("RATE_LIMITED");
-  // The owner of an account still gets his on a device that is known.
+  await server.db.delete(attempts);
+});
+
+test("whoever asks for all codes of an hour keeps them neither from quiet networks nor from known devices", async () => {
+  const phone = await newAccount();
+  const [crowded, quiet] = [from("newcomer", "203.0.113.40"), from("newcomer", "203.0.113.41")];
+  const register = async (ask: Ask) => (await sendCode(ask, newPhone(), "register")).json().error?.message;
+  await server.db.delete(attempts);
+  await setCount("hour:strangers", 3000);
+  await setCount("address:203.0.113.40", 10);
+  await setCount("address:203.0.113.41", 9);
+  const refusal = expect.stringMatching("请切换到其他网络");
+  expect([await register(crowded), await register(quiet), await register(quiet)]).toEqual([
+    refusal,
+    undefined,
+    refusal,
+  ]);
+  await setCount("hour:strangers", 4000);
+  expect(await register(from("another", "203.0.113.42"))).toMatch(/^验证码发送次数已达上限/);
   expect(codeOf(await sendCode(server.ask, phone, "reset_password"))).toBeUndefined();
+  await server.db.delete(attempts);
+});
+
+test("invented numbers use up nobody's codes, and are refused together with those of accounts", async () => {
+  const members = [await newAccount(), await newAccount()] as const;
+  const ask = from("stranger");
+  const send = async (phone: string, purpose: "register" | "reset_password" = "reset_password") =>
+    codeOf(await sendCode(ask, phone, purpose));
+  await server.db.delete(attempts);
+  await setCount("hour:resets", 3999);
+  const outcomes = [];
+  for (const phone of [newPhone(), newPhone(), members[0], newPhone(), members[1]])
+    outcomes.push(await send(phone));
+  expect(outcomes).toEqual([undefined, undefined, undefined, "RATE_LIMITED", "RATE_LIMITED"]);
+  // Else this would tell who has an account: whether the reset before it has taken the last code.
+  expect(await send(newPhone(), "register")).toBeUndefined();
   await server.db.delete(attempts);
 });
 

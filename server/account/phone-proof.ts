@@ -77,7 +77,10 @@ async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings
   }
   const captchaId = await useCaptcha(tx, body, settings);
   const known = await howDeviceIsKnown(tx, phone, { deviceId, networkAddress, settings });
-  await countCode(tx, { phone, known, device: deviceId ?? networkAddress, networkAddress }, settings);
+  // The reply must not tell who has an account, so a number without one is answered in the same way.
+  const isSent = purpose !== "reset_password" || (await hasAccount(tx, phone));
+  const code = { phone, purpose, isSent, known, device: deviceId ?? networkAddress, networkAddress };
+  await countCode(tx, code, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
   const smsChallengeId = await openChallenge(
@@ -87,9 +90,7 @@ async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings
     settings,
   );
   await tx.update(challenges).set({ smsId: smsChallengeId }).where(eq(challenges.id, captchaId));
-  // The reply must not tell who has an account, so a number without one is answered in the same way.
-  const isWanted = purpose !== "reset_password" || (await hasAccount(tx, phone));
-  return { smsChallengeId, retryAfterSeconds: SECONDS_BETWEEN, code: isWanted && secret };
+  return { smsChallengeId, retryAfterSeconds: SECONDS_BETWEEN, code: isSent && secret };
 }
 
 /** The user that the proof is bound to: only the change of a phone has one. */
