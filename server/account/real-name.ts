@@ -1,5 +1,4 @@
 import { and, desc, eq } from "drizzle-orm";
-import type { FastifyReply, FastifyRequest } from "fastify";
 import type { Id } from "../../contract/common";
 import { type Verification, VerifyRealName } from "../../contract/profile";
 import { isOldEnough, TOO_YOUNG } from "../../rules/age";
@@ -12,11 +11,11 @@ import { tellFault } from "../database/faults";
 import { identityChecks, payoutBindings, users } from "../database/schema";
 import { updateEligibility } from "../growth/eligibility";
 import { answer, type Routes } from "../http/answer";
-import { type Asked, askedOf, type ReplyTo } from "../http/asked";
+import type { Asked, ReplyTo } from "../http/asked";
 import { countAttempt, endOfToday, forgetOneAttempt, thirtyAMinute } from "../http/attempts";
 import { checkNotJustReset } from "../http/phone-hold";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
-import { transact } from "../http/transact";
+import { transactAround } from "../http/transact";
 import { type IdentityAnswer, identityProvider } from "../outside/identity";
 import { notifyAdministrators, notifyUser } from "../records/notices";
 import { lockUser } from "../records/users";
@@ -24,7 +23,7 @@ import { IDENTITY_TAKEN, readClaim, withIdentity } from "./one-person";
 import { checkAlipayFree, isTaken, submitAlipay } from "./payout-bindings";
 
 export const realNameRoutes: Routes = async (app) => {
-  answer(app, VerifyRealName, verifyInTwoSteps, thirtyAMinute);
+  answer(app, VerifyRealName, transactAround(countTry, askProvider, applyAnswer), thirtyAMinute);
 };
 
 type Check = typeof identityChecks.$inferSelect;
@@ -36,25 +35,8 @@ const triesOf = ({ id }: Request["user"]) => `real-name:${id}`;
 
 const noAnswer = { status: "failed", reason: "认证服务没有返回结果，请稍后重新提交。" } as const;
 
-/** Ends the first step where the service has to be asked. As a refusal it keeps the count, and frees the request's key. */
-const toBeAsked = new Refusal("TO_BE_ASKED", "", { keepsChanges: true });
-
-/**
- * The service is asked between two transactions: it may take seconds, which must cost the others no connection, and
- * whatever fails afterwards gives no try back.
- */
-async function verifyInTwoSteps(request: FastifyRequest, reply: FastifyReply) {
-  try {
-    return await transact(countTry)(request, reply);
-  } catch (error) {
-    if (error !== toBeAsked) throw error;
-  }
-  const answer = await askProvider(request.server.db, askedOf(request));
-  return transact((tx, asked: Request) => applyAnswer(tx, asked, answer))(request, reply);
-}
-
-async function countTry(tx: Tx, asked: Request): Promise<ReplyTo<Request>> {
-  const waiting = await findWaiting(tx, asked);
+async function countTry(tx: Tx, asked: Request): Promise<ReplyTo<Request> | null> {
+  const waiting = await checkMayVerify(tx, asked);
   if (waiting) return waiting;
   const { user, settings } = asked;
   identityProvider(settings);
@@ -64,11 +46,11 @@ async function countTry(tx: Tx, asked: Request): Promise<ReplyTo<Request>> {
     refusal: () => "今日实名认证次数已用完，请明天再试",
   };
   await countAttempt(tx, triesOf(user), limit, settings);
-  throw toBeAsked;
+  return null;
 }
 
-/** Gives the check that already waits for an administrator, and refuses whoever may not be checked. */
-async function findWaiting(tx: Tx, { user, body }: Request) {
+/** Refuses whoever may not be checked, and gives the check that already waits for an administrator. */
+async function checkMayVerify(tx: Tx, { user, body }: Request) {
   const account = await lockUser(tx, user.id);
   if (account.identityStatus === "verified") throw new Refusal("REAL_NAME_VERIFIED", "已完成实名认证");
   const open = await tx.query.identityChecks.findFirst({
@@ -95,7 +77,7 @@ function askProvider(db: Database, { user, body, settings }: Request): Promise<I
 }
 
 async function applyAnswer(tx: Tx, asked: Request, answer: IdentityAnswer): Promise<ReplyTo<Request>> {
-  const waiting = await findWaiting(tx, asked);
+  const waiting = await checkMayVerify(tx, asked);
   if (waiting) return waiting;
   const { user, body, settings } = asked;
   const { name, idNumber, alipayAccount } = body;

@@ -29,6 +29,27 @@ export function transactAfter<A extends AnyAsked, Prepared>(
   prepare: (db: Database, asked: A) => Promise<Prepared>,
   run: (tx: Tx, asked: A, prepared: Prepared) => Promise<ReplyTo<A>>,
 ): Handler {
+  return oneTransaction(prepare, run);
+}
+
+/**
+ * A write that asks a service outside between two transactions: that may take seconds, which must cost the others no
+ * connection. What `begin` has changed stays, whatever fails afterwards. It gives the reply where nobody is to be asked,
+ * or else null.
+ */
+export function transactAround<A extends AnyAsked, Answer>(
+  begin: (tx: Tx, asked: A) => Promise<ReplyTo<A> | null>,
+  ask: (db: Database, asked: A) => Promise<Answer>,
+  finish: (tx: Tx, asked: A, answer: Answer) => Promise<ReplyTo<A>>,
+): Handler {
+  const [first, second] = [oneTransaction(async () => {}, begin), oneTransaction(ask, finish)];
+  return async (request, response) => (await first(request, response)) ?? second(request, response);
+}
+
+function oneTransaction<A extends AnyAsked, Prepared>(
+  prepare: (db: Database, asked: A) => Promise<Prepared>,
+  run: (tx: Tx, asked: A, prepared: Prepared) => Promise<ReplyTo<A> | null>,
+): Handler {
   return async (request, response) => {
     const { user, server, routeOptions } = request;
     const { db } = server;
@@ -117,10 +138,13 @@ async function once<Reply>(
     return repeated(first.reply as Reply);
   }
   checkReplyRoom(user);
+  const freeKey = () => tx.delete(idempotency).where(withKey(write));
   const reply = await run().catch(async (error) => {
-    if (error instanceof Refusal && error.keepsChanges) await tx.delete(idempotency).where(withKey(write));
+    if (error instanceof Refusal && error.keepsChanges) await freeKey();
     throw error;
   });
+  // What has only begun has no reply yet.
+  if (reply === null) return freeKey().then(() => null);
   // As it is sent, without the members that its schema leaves out: `GET /writes/:key` hands it on unchecked.
   const text = String(response.serialize(reply));
   countReplyBytes(user, Buffer.byteLength(text));
