@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { eq } from "drizzle-orm";
 import { afterEach, expect, test, vi } from "vitest";
 import { setClock } from "../base/clock";
-import { payoutBindings, sessions } from "../database/schema";
+import { challenges, payoutBindings, sessions } from "../database/schema";
 import { newIdNumber, verify } from "../testing/identity";
 import { bytesOf } from "../testing/pictures";
 import { openTestServer, type TestUser } from "../testing/server";
@@ -138,9 +138,17 @@ test.each([
   expect(
     (await user.read("/profile/bindings")).items.map(({ nickname }: { nickname: string }) => nickname),
   ).toEqual(status === "completed" ? ["晓风🌿"] : []);
-  // A press more, as in another process, asks nobody.
+  // A press more asks nobody.
   await link.confirm();
   expect(asked).toHaveBeenCalledTimes(answers.length);
+});
+
+test("while one process waits for WeChat, a press that another gets asks nobody", async () => {
+  const user = await server.newUser();
+  const link = await openLink(user);
+  await server.db.update(challenges).set({ usedAt: new Date() }).where(eq(challenges.userId, user.id));
+  expect((await link.confirm()).body).toContain("正在绑定微信");
+  expect(asked).not.toHaveBeenCalled();
 });
 
 test("made-up codes make the server ask WeChat thirty times a minute, not as often as somebody likes", async () => {

@@ -102,7 +102,14 @@ const crossings: Record<string, (month: Awaited<ReturnType<typeof more.beginMont
     const user = await newFriend();
     const started = await user.ask("POST", "/auth/wechat/official-account/bind/start", {});
     const state = new URL(started.json().authorizationUrl).searchParams.get("state");
-    const write = () => server.ask("POST", `/auth/wechat/official-account/callback?state=${state}&code=me`);
+    const write = async () => {
+      const { body } = await server.ask(
+        "POST",
+        `/auth/wechat/official-account/callback?state=${state}&code=me`,
+      );
+      // The session has ended meanwhile, and with it the link.
+      expect(body).toContain("授权链接已失效");
+    };
     return { first: (tx) => lockUser(tx, user.id), write, second: (tx) => endWechatRequests(tx, user.id) };
   },
 };
