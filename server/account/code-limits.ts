@@ -16,8 +16,11 @@ const FEW_UNUSED = 10;
 /** So early that the warning's own SMS still gets through, where the operator has limited the service to some thousand a day */
 const WARNED_AT = { hour: 1000, day: 2000 };
 
-/** Many people share a network address, so of its codes only those count that nobody uses. */
-export const unusedFrom = (networkAddress: string) => `sms-address:${networkAddress}`;
+/**
+ * Many people share a network address, so of its codes only those count that nobody uses. Of an IPv6 address its /48 counts:
+ * anybody gets one for nothing, with the networks of 256 households in it.
+ */
+export const unusedFrom = (networkAddress: string) => `sms-address:${networkAddress.split(":", 3).join(":")}`;
 
 interface Code {
   phone: string;
@@ -79,8 +82,8 @@ async function countForAll(
   const weight = isSent ? 1 : 0;
   const count = (what: string, most: number, until: Date) =>
     countAttempt(tx, `sms-${what}`, { count: most - 1 + weight, weight, until, refusal }, settings);
-  // Resets have a share apart: after the last code but one of a common share, whether a registration still gets one would
-  // tell whether the reset before it was sent, and so who has an account.
+  // Strangers' resets have a share apart. Of a common one, somebody could use up all codes but one, ask for a reset, and
+  // see by whether he can still register if that was sent: so he would learn who has an account.
   const strangers = purpose === "reset_password" ? "resets" : "strangers";
   const endOfHour = new Date(Math.floor(now.getTime() / 3_600_000 + 1) * 3_600_000);
   const thisHour = await count(`hour:${known ? "own" : strangers}`, most, endOfHour);

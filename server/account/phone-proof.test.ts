@@ -265,11 +265,11 @@ test.each([
 
 test("whoever asks for all codes of an hour keeps them neither from quiet networks nor from known devices", async () => {
   const phone = await newAccount();
-  const [crowded, quiet] = [from("newcomer", "203.0.113.40"), from("newcomer", "203.0.113.41")];
+  const [crowded, quiet] = [from("newcomer", "2001:db8:40:700::1"), from("newcomer", "203.0.113.41")];
   const register = async (ask: Ask) => (await sendCode(ask, newPhone(), "register")).json().error?.message;
   await server.db.delete(attempts);
   await setCount("hour:strangers", 3000);
-  await setCount("address:203.0.113.40", 10);
+  await setCount("address:2001:db8:40", 10); // by other addresses of the same /48
   await setCount("address:203.0.113.41", 9);
   const refusal = expect.stringMatching("请切换到其他网络");
   expect([await register(crowded), await register(quiet), await register(quiet)]).toEqual([
