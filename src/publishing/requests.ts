@@ -2,10 +2,11 @@ import type { TaskBody } from "../../contract/publishing";
 import type { OwnTask } from "../../contract/tasks";
 import { allows } from "../../rules/task-states";
 import { api, type Sent } from "../client/api";
-import { ApiError, isRefusal } from "../client/api-error";
+import { isRefusal } from "../client/api-error";
 import { requestKey, storedReply } from "../client/keyed-writes";
 import type { OnProgress } from "../client/progress";
 import { ownTask, readOwnTask, takeOwnTask } from "../publisher/own-tasks";
+import { isDecided, isServersFailure, presentKey } from "./draft-keys";
 import { bodyOf, formOfTask, newDraftKey, type PublishForm } from "./form";
 import { isHeld, sentAddress } from "./held-pictures";
 import { isKept, keep } from "./kept-forms";
@@ -43,8 +44,8 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
   return inTurn(form, async () => {
     const earlier = await submittedUnheard(form);
     if (earlier) return earlier;
+    const again = unheardSubmission(form, asCharged);
     try {
-      const again = unheardSubmission(form, asCharged);
       const { id, version } = (again && ownTask(form.taskId)) ?? (await save(form, onProgress));
       const idempotencyKey = requestKey("publisher-task-submit-review");
       const body = again ?? { ...asCharged, expectedVersion: version, idempotencyKey };
@@ -58,6 +59,7 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
       const task = await submittedUnheard(form).catch(() => Promise.reject(error));
       if (task) return task;
       if (isRefusal(error)) keep(form, { isInDoubt: false });
+      else if (again && isServersFailure(error)) keep(form, { submissionSentAs: null });
       throw error;
     }
   });
@@ -136,11 +138,13 @@ async function save(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask
 async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTask> {
   const { sourceTaskId } = form;
   const intent = sourceTaskId ? "clone" : "create";
-  const attempt = form.unanswered ?? {
-    idempotencyKey: form.draftKey,
+  const idempotencyKey = presentKey(form.draftKey);
+  // Another tab may have heard that it was refused.
+  const unanswered = form.unanswered?.idempotencyKey === idempotencyKey ? form.unanswered : null;
+  const attempt = unanswered ?? {
+    idempotencyKey,
     body: { ...bodyOf(form), reviewMode: "standard" as const },
   };
-  const { idempotencyKey } = attempt;
   const content = await withPictures(attempt.body);
   keep(form, { unanswered: attempt });
   try {
@@ -150,11 +154,12 @@ async function create(form: PublishForm, onProgress?: OnProgress): Promise<OwnTa
     if (form.taskId && form.taskId !== task.id) return task;
     return takeReply(form, attempt.body, task);
   } catch (error) {
-    // A request that a proxy refuses as too large has not reached the server. It is not repeated, so that the form
-    // can be sent with smaller pictures.
-    const isTooLarge = error instanceof ApiError && error.status === 413;
-    if (isRefusal(error) || isTooLarge) keep(form, { unanswered: null });
-    if (isRefusal(error) && error.code === "IDEMPOTENCY_KEY_REUSED") refuseAsSentElsewhere(form);
+    const isUsed = isRefusal(error) && error.code === "IDEMPOTENCY_KEY_REUSED";
+    if (!isUsed && !(await isDecided(error, idempotencyKey, unanswered !== null))) throw error;
+    keep(form, { unanswered: null });
+    if (isUsed) refuseAsSentElsewhere(form);
+    // That was about what the form held before.
+    if (unanswered) return create(form, onProgress);
     throw error;
   }
 }
@@ -179,7 +184,7 @@ async function edit(
     const { task } = await replyTo(body.idempotencyKey, request);
     return takeReply(form, sent, task);
   } catch (error) {
-    if (isRefusal(error)) keep(form, { editSentAs: null });
+    if (isRefusal(error) || (isRepeated && isServersFailure(error))) keep(form, { editSentAs: null });
     throw error;
   }
 }
