@@ -86,7 +86,9 @@ test("a host sends, uploads and reads through the app's globals, and opens its p
   const moves = `["prev", "next", "next"].map((direction) => korvelNavigatePublisherReview(direction))`;
   expect(await page.evaluate(moves)).toEqual([false, true, false]);
   const named = JSON.stringify({ submissionIds: [first, first, task.id] });
-  expect(await page.evaluate(`korvelPublisherBulkApprove(${named})`)).toMatchObject([{ id: first }]);
+  const approvals = `korvelPublisherBulkApprove(${named})
+    .then((approved) => [approved, korvelGetPublisherState().tasks[0].applicationCounts])`;
+  expect(await page.evaluate(approvals)).toMatchObject([[{ id: first }], { pending: 1, approved: 1 }]);
 
   await page.evaluate("korvelOpenPendingCenter()");
   await expect(page.getByRole("heading", { name: "待处理中心" })).toBeVisible();

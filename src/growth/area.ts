@@ -6,7 +6,7 @@ import type { Area } from "../client/area";
 import { invite } from "../client/invitation";
 import { refresh } from "../client/remote";
 import { session } from "../client/session";
-import { syncAll } from "../client/synchronise";
+import { readAnew } from "../client/synchronise";
 import { byId } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { everySecond } from "../shell/every-second";
@@ -43,9 +43,9 @@ export const growth: Area = {
     korvelDailyPeriodKey: (resetHour: unknown = 0, instant: Date | number | string = serverNow()) =>
       chinaDay(addHours(new Date(instant), -Math.max(0, Number(resetHour) || 0))),
     korvelRealApi: {
-      /** The whole account, with what only the growth pages read */
+      /** The whole account as it is by now, with what only the growth pages read */
       async syncBenefits() {
-        if (session()) await Promise.all([syncAll(), refresh(missions, invite, boards, prizeRules)]);
+        if (session()) await Promise.all([readAnew(), refresh(missions, invite, boards, prizeRules)]);
       },
     },
   },

@@ -19,6 +19,7 @@ import { openRules } from "./rules";
 import { listedSubmissions } from "./submissions";
 import { changeStatus, endTask } from "./task-actions";
 import { delistableAt } from "./task-dialogs";
+import { whenReadAfterWrite } from "./task-writes";
 import { closeCenter, openCenter } from "./ways-in";
 
 /** The one read of a synchronisation: the first hundred tasks, and the counts over all. */
@@ -160,10 +161,12 @@ export const publisherHost = {
       throw isGone(error) ? new Error("任务不存在") : error;
     });
     const refundedCents = await endTask(before);
+    await whenReadAfterWrite();
     return copyOf({ task: taskForHost(ownTask(taskId) ?? before), refund: refundedCents / 100 });
   },
   async korvelPublisherSetTaskPaused({ taskId = "", paused = true }) {
     const { task } = await changeStatus(await readOwnTask(taskId), paused ? "pause" : "resume");
+    await whenReadAfterWrite();
     return copyOf(taskForHost(task));
   },
 };

@@ -2,12 +2,14 @@ import { taskCategories } from "../../contract/choices";
 import type { StepDetail } from "../../contract/tasks";
 import { basicsFault, repeatChoices } from "../../rules/publishing-checks";
 import { ApiError, isGone, isRefusal } from "../client/api-error";
+import { refresh } from "../client/remote";
 import { plainAmount } from "../common/typed-amounts";
 import { taskForHost } from "../publisher/host-records";
 import { ownTask, readOwnTask } from "../publisher/own-tasks";
 import { publisherPage } from "../publisher/publisher-page";
 import { whenReadAfterWrite } from "../publisher/task-writes";
 import { openCenter } from "../publisher/ways-in";
+import { ownTaskCounts } from "../tasks/own-task-counts";
 import { submissionFault } from "./checks";
 import { bodyOf, newForm, newStep, type PublishForm, priceCents, repeatOf, repeats } from "./form";
 import { takeShownFields } from "./form-screen";
@@ -59,7 +61,9 @@ async function createTask(input: Input = {}, { submit = false, id = "" } = {}) {
   const form: PublishForm = { ...formOfInput(input), taskId, mode: taskId ? "edit" : "create" };
   if (!submit) {
     const title = form.title.trim() || "未命名草稿";
-    return taskForHost(await saveDraft({ ...form, title, bountyName: form.bountyName.trim() || title }));
+    const draft = await saveDraft({ ...form, title, bountyName: form.bountyName.trim() || title });
+    await refresh(ownTaskCounts);
+    return taskForHost(draft);
   }
   const fault = basicsFault(asWished(input, form)) ?? submissionFault(form);
   if (fault) throw new Error(fault.message);

@@ -5,7 +5,7 @@ import { api, type Sent } from "../client/api";
 import { isRefusal } from "../client/api-error";
 import { requestKey, storedReply } from "../client/keyed-writes";
 import type { OnProgress } from "../client/progress";
-import { ownTask, readOwnTask, takeOwnTask } from "../publisher/own-tasks";
+import { dropOwnTask, ownTask, readOwnTask, takeOwnTask } from "../publisher/own-tasks";
 import { isDecided, isServersFailure, presentKey } from "./draft-keys";
 import { bodyOf, formOfTask, newDraftKey, type PublishForm } from "./form";
 import { isHeld, sentAddress } from "./held-pictures";
@@ -30,7 +30,11 @@ const replyTo = <Reply>(key: string, request: Sent<Reply>) =>
 export const saveDraft = (form: PublishForm) => inTurn(form, () => save(form));
 
 export function removeDraft(form: PublishForm) {
-  return inTurn(form, async () => form.taskId && api("DELETE /publisher/tasks/:id", { id: form.taskId }));
+  return inTurn(form, async () => {
+    if (!form.taskId) return;
+    await api("DELETE /publisher/tasks/:id", { id: form.taskId });
+    dropOwnTask(form.taskId);
+  });
 }
 
 interface Submission {

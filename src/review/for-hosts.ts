@@ -1,14 +1,16 @@
 import { isRefusal } from "../client/api-error";
+import { refresh } from "../client/remote";
 import { statusMessage } from "../common/problem";
 import { published } from "../demonstration/publisher";
 import { submissionForHost } from "../publisher/host-records";
-import { ownTask } from "../publisher/own-tasks";
+import { ownTask, ownTaskSource } from "../publisher/own-tasks";
 import { giveProofs } from "../publisher/proofs";
 import { publisherPage } from "../publisher/publisher-page";
 import { groupNamed, listedSubmission, readSubmission, type Submission } from "../publisher/submissions";
 import { openCenter } from "../publisher/ways-in";
 import { setOut } from "../shell/place";
 import { notify } from "../shell/toast";
+import { ownTaskCounts } from "../tasks/own-task-counts";
 import { openAllReviews } from "./all-reviews";
 import { contactPages, openContactPage } from "./contact-page";
 import { askToApprove, askToReject } from "./decision-dialogs";
@@ -71,6 +73,12 @@ function openWayBack(submission: Submission, { returnMode, returnView = "doing" 
   else if (shownSubmission()?.id !== submission.id) openSubmission(submission.id, submission);
 }
 
+/** A host reads its tasks' figures when its call ends. */
+function readFiguresOf(decided: Submission[]) {
+  const taskIds = new Set(decided.map(({ taskId }) => taskId));
+  return refresh(ownTaskCounts, ...[...taskIds].map(ownTaskSource));
+}
+
 export const reviewsForHosts = {
   korvelOpenPublisherReviewFilter(filter: string) {
     openCenter("tasks");
@@ -124,6 +132,7 @@ export const reviewsForHosts = {
       ? // Only the screen approves what has been rejected.
         decideSubmission({ ...submission, status: "pending" }, { decision: "approve" })
       : decideSubmission(submission, { decision: "reject", reason, evidence }));
+    await readFiguresOf([decided]);
     return submissionForHost(decided);
   },
   async korvelPublisherBulkApprove({ submissionIds = [] }: { submissionIds?: string[] }) {
@@ -132,6 +141,7 @@ export const reviewsForHosts = {
     if (waiting.length === 0) throw new Error("请选择待审核提交");
     await approveAll(waiting);
     const decided = await Promise.all(waiting.map(({ id }) => readSubmission(id)));
+    await readFiguresOf(waiting);
     return decided.filter(({ status }) => status === "approved").map(submissionForHost);
   },
 };
