@@ -47,17 +47,16 @@ function articlePage({ post, relatedTasks }: Reply<typeof ReadPost>): Markup {
     .slice(0, MOST_RELATED);
   const { title, content, payload = {} } = post;
   const { article = {} } = payload;
-  const hasSections = article.sections !== undefined && article.sections.length > 0;
-  const sections = hasSections
-    ? article.sections
-    : [["攻略内容", content || "当前攻略暂未填写正文。"] as [string, string]];
-  const intro = article.intro || payload.intro || (hasSections && content);
+  // Only what has a heading and a text is a section.
+  const told = (article.sections ?? []).filter(([, body]) => typeof body === "string");
+  const sections = told.length > 0 ? told : [["攻略内容", content || "当前攻略暂未填写正文。"]];
+  const intro = article.intro || payload.intro || (told.length > 0 && content);
   return html`<header class="kvl-real-card article">
   <i class="tag"># ${article.tag || payload.tag || "任务攻略"}</i>
   <h2>${title || "文章详情"}</h2>
   ${intro && html`<p class="copy">${intro}</p>`}
 </header>
-<article class="kvl-real-card article">${sections?.map(([heading, body]) => html`<h3>${heading}</h3><p class="copy">${body}</p>`)}</article>
+<article class="kvl-real-card article">${sections.map(([heading, body]) => html`<h3>${heading}</h3><p class="copy">${body}</p>`)}</article>
 <section class="kvl-real-card">
   <header class="head"><h3>文章相关任务</h3><small>实时读取当前任务</small></header>
   ${
