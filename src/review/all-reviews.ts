@@ -97,7 +97,7 @@ function card(board: ReviewBoard, submission: Submission): Markup {
   ${tags.length > 0 && html`<p class="tags">${tags}</p>`}
   ${rejectionReason && html`<p class="fine copy short">最近驳回原因：${rejectionReason}</p>`}
   <div class="review-card-foot">
-    ${isWaiting && html`<label><input type="checkbox" class="check" data-review-select="${id}" ${isOn && html`checked`}>加入批量审核 · ${timeLeftText(submission)}</label>`}
+    ${isWaiting && html`<label><input type="checkbox" class="check" data-review-select="${id}" ${isOn && html`checked`}>${dotted("加入批量审核", timeLeftText(submission))}</label>`}
     <button type="button" class="btn small ${isWaiting && "soft"}" data-review-action="detail" data-submission-id="${id}">${isWaiting ? "审核提交" : "查看记录"}</button>
   </div>
 </article>`;

@@ -96,7 +96,7 @@ const details: Partial<Record<string, [label: string, write: (value: unknown) =>
   refundRewardCents: ["退回赏金", yuan],
   refundFeeCents: ["退回服务费", yuan],
   refundTotalCents: ["本次合并退款", yuan],
-  walletType: ["钱包", (value) => walletNames[String(value)] ?? String(value)],
+  walletType: ["钱包", (value) => walletNames[String(value).toLowerCase()] ?? String(value)],
   orderId: ["订单", asItIs],
   productId: ["商品", asItIs],
   planId: ["权益档位", asItIs],
