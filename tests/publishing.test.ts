@@ -533,4 +533,5 @@ test("a host posts by the same requests, and hears a refusal", async ({ begin })
   );
   expect(await balanceOf(publisher)).toBe(7_00);
   expect(await page.evaluate("korvelRealApi.getWallet().account.bounty_balance_cents")).toBe(7_00);
+  expect(await page.evaluate("korvelGetPublisherState().tasks.length")).toBe(1);
 });

@@ -3,16 +3,17 @@ import { wasCarriedOut } from "../client/keyed-writes";
 import { readStoredJson, store } from "../common/storage";
 
 /*
- * Some servers answer a key for ever as they did first, and a form that was refused once could never be sent. There it
- * goes on with the next key, which all tabs read here when they send: one that has slept would make a second task with
- * the old one, and pay for it.
+ * Some servers answer a key for ever as they did first: a form that was refused once could never be sent. There it goes
+ * on with the next key. All tabs read here when they send which one that is: a tab that has slept would make a second
+ * task with the old key, and pay for it.
  */
 const STORED = "kvl.refused-draft-keys.v1";
 const refused = new Set<string>();
 
 /** The key under which the form's draft is made by now */
 export function presentKey(draftKey: string): string {
-  for (const key of Object(readStoredJson(STORED) ?? [])) refused.add(key);
+  const stored = readStoredJson(STORED);
+  for (const key of Array.isArray(stored) ? stored : []) refused.add(key);
   let key = draftKey;
   for (let time = 2; refused.has(key); time++) key = `${draftKey}-${time}`;
   return key;
