@@ -63,6 +63,7 @@ export function submitForReview(form: PublishForm, { onProgress, ...asCharged }:
       const task = await submittedUnheard(form).catch(() => Promise.reject(error));
       if (task) return task;
       if (isRefusal(error)) keep(form, { isInDoubt: false });
+      // Some servers keep even a failure under its key. It stays in doubt, and the task's version lets only one through.
       else if (again && isServersFailure(error)) keep(form, { submissionSentAs: null });
       throw error;
     }
