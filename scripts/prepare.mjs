@@ -4,10 +4,12 @@ import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { appSources } from "./app-sources.mjs";
+import { isFit } from "./node-version.mjs";
 
-// Node.js 18, as Debian 12 has it, knows no such folder.
-if (!import.meta.dirname) {
-  console.error(`Node.js 20.19, or 22.12 and newer, is needed. This is ${process.versions.node}.`);
+if (!isFit(process.versions.node)) {
+  console.error(
+    `Node.js ${process.versions.node} is not fit: install 24. 20.19, 22.12 to 25, and 26.15.1 and newer run too.`,
+  );
   process.exit(1);
 }
 process.chdir(join(import.meta.dirname, ".."));

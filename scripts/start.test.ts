@@ -4,6 +4,23 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } fr
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { isFit } from "./node-version.mjs";
+
+test.each([
+  ["18.20.8", false],
+  ["20.18.3", false],
+  ["20.19.0", true],
+  ["21.7.3", false],
+  ["22.11.0", false],
+  ["22.12.0", true],
+  ["25.9.0", true],
+  ["26.15.0", false], // a stranger's JSON can run code on it
+  ["26.15.1", true],
+  ["27.0.0", true],
+  ["27.0.0-nightly20261201", false],
+])("whether the server starts on Node.js %s: %s", (version, starts) => {
+  expect(isFit(version)).toBe(starts);
+});
 
 test("a stop while the app is being built ends the build, and no server starts after it", async () => {
   const checkout = mkdtempSync(join(tmpdir(), "checkout-"));

@@ -36,7 +36,21 @@ async function start() {
   const address = settings.publicUrl ?? `http://127.0.0.1:${settings.port}`;
   const age = database.isNew ? "new " : "";
   console.log(`榕帆集 ${address}\nPort ${settings.port}, ${age}database ${place}\n${database.howToSignIn}`);
-  if (settings.production) console.log(openness(settings));
+  if (settings.production) console.log(openness(settings) + nodeLife());
+}
+
+/** A server may run for years on what was new when it was set up. */
+function nodeLife() {
+  const [line = ""] = process.versions.node.split(".");
+  const lastDays: Record<string, string> = {
+    20: "2026-04-30",
+    22: "2027-04-30",
+    23: "2025-06-01",
+    24: "2028-04-30",
+    25: "2026-06-01",
+  };
+  const isOver = Date.now() > Date.parse(lastDays[line] ?? "9999-01-01");
+  return isOver ? `\nNode.js ${line} gets no more fixes: install a newer one.` : "";
 }
 
 /** What the public finds, and what is still missing for it: a misspelt setting counts as none. */
