@@ -53,6 +53,8 @@ export const PICTURE_BYTES = PICTURE_MEGABYTES * 1024 * 1024;
 /** What the canvas of an old phone still holds */
 export const PICTURE_PIXELS = 16_000_000;
 export const PICTURE_TOO_LARGE = `单张图片不能超过${PICTURE_MEGABYTES}MB`;
+/** Such as Android's HEIC photos, which Chrome cannot show: choosing another of them would not help. */
+export const UNREADABLE_PICTURE = "图片无法读取，请截屏后上传截图";
 export const SCREENSHOT_TOO_LARGE = `单张截图不能超过${PICTURE_MEGABYTES}MB`;
 
 export const MOST_RATING_TAGS = 3;

@@ -3,9 +3,9 @@ import { eq } from "drizzle-orm";
 import type { Database } from "../server/database/connection";
 import { notices } from "../server/database/schema";
 import { displayTask } from "../server/starting-data/task";
-import { button, goBack, openTab, press, review, signUp, submit, test } from "./helpers/journey";
+import { button, goBack, isTold, openTab, press, review, signUp, submit, test } from "./helpers/journey";
 import type { Person } from "./helpers/people";
-import { choose } from "./helpers/pictures";
+import { choose, heicPhoto } from "./helpers/pictures";
 
 /** A task of the publisher, the worker's sign-up, and their conversation as the publisher has it. */
 async function talk(db: Database, worker: Person, publisher: Person, join = signUp) {
@@ -63,6 +63,9 @@ test("on a slow line, words and pictures reach the person for whom they were mea
     route.request().method() === "POST" && cuts-- > 0 ? route.abort() : route.fallback(),
   );
   const releasePicture = await holdBack(page, `**${quick.path}`, "POST");
+  await press(page, "发送图片或视频");
+  await choose(button(page, "图片"), heicPhoto);
+  await isTold(page, "图片无法读取，请截屏后上传截图");
   await press(page, "发送图片或视频");
   await choose(button(page, "图片"));
   await expect(page.locator(".chat-message.mine").last().getByAltText("图片")).toBeVisible();

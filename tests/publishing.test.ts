@@ -7,7 +7,7 @@ import { fund } from "../server/testing/money";
 import { filledForm } from "../server/testing/publisher";
 import { button, goBack, isTold, test as journey, openTab, press, review, submit } from "./helpers/journey";
 import { type Person, personAt } from "./helpers/people";
-import { choose, picture } from "./helpers/pictures";
+import { choose, heicPhoto, picture } from "./helpers/pictures";
 import { addPictureStep, beginStep, fillBasics, named } from "./helpers/publishing-steps";
 import { expectSecondTapCaught, expectUsable } from "./helpers/usable";
 
@@ -178,8 +178,8 @@ test("nothing typed or chosen is lost, and every fault is named at its field", a
   await expect(page.getByLabel("填写网址")).toHaveValue("https://example.com/new");
   await press(page, "保存步骤");
   await beginStep(page, "传二维码", "扫码进入");
-  await choose(button(page, "选择图片"), { ...picture, buffer: Buffer.from("no picture") });
-  await expect(fault(page)).toHaveText("图片解析失败");
+  await choose(button(page, "选择图片"), heicPhoto);
+  await expect(fault(page)).toHaveText("图片无法读取，请截屏后上传截图");
   await choose(button(page, "选择图片"));
   await expect(page.getByAltText("已上传图片")).toBeVisible();
   await page.getByLabel("推荐扫码方式").fill("浏览器");

@@ -26,7 +26,7 @@ import {
   submit,
 } from "./helpers/journey";
 import { beginRegistration, codeFor, newPhone, type Person, personAt, register } from "./helpers/people";
-import { choose, choosePicture, picture } from "./helpers/pictures";
+import { choose, choosePicture, heicPhoto } from "./helpers/pictures";
 import { expectUncovered } from "./helpers/usable";
 
 interface Begun {
@@ -169,8 +169,8 @@ test("a proof without its picture, with a broken one or after the deadline is re
   await takeTask(page);
   await press(page, /^提交任务/);
   await expect(page.getByText("第1步需要上传完成截图，请上传后再提交")).toBeVisible();
-  await choose(button(page, "上传第1步验证图"), { ...picture, buffer: Buffer.from("no picture") });
-  await expect(page.getByText("图片解析失败")).toBeVisible();
+  await choose(button(page, "上传第1步验证图"), heicPhoto);
+  await expect(page.getByText("图片无法读取，请截屏后上传截图")).toBeVisible();
 
   await choosePicture(page, 1);
   await isTold(page, "图片已压缩，提交时将写入后端");

@@ -1,4 +1,5 @@
 import { eq } from "drizzle-orm";
+import { UNREADABLE_PICTURE } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { ChangeProfile, ReadProfile } from "../../contract/profile";
 import { maskAccount, maskName } from "../../rules/masks";
@@ -7,13 +8,7 @@ import { Refusal } from "../base/refusal";
 import { decrypt } from "../base/secrets";
 import { type Database, only, type Tx } from "../database/connection";
 import { users } from "../database/schema";
-import {
-  keepPictures,
-  picturesIn,
-  releaseReplacedAvatars,
-  transactWithPictures,
-  UNREADABLE_PICTURE,
-} from "../files/pictures";
+import { keepPictures, picturesIn, releaseReplacedAvatars, transactWithPictures } from "../files/pictures";
 import { answer, type Routes } from "../http/answer";
 import type { AnyAsked, Asked } from "../http/asked";
 import { avatarAddress } from "../http/picture-address";

@@ -2,6 +2,7 @@ import assert from "node:assert";
 import { createHash } from "node:crypto";
 import { posix } from "node:path";
 import { and, eq, inArray, notExists, sql } from "drizzle-orm";
+import { UNREADABLE_PICTURE } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { newSecretId } from "../base/ids";
 import { PIECE, restIfLong } from "../base/long-texts";
@@ -23,8 +24,6 @@ export interface Content {
   contentType: string;
   bytes: Buffer;
 }
-
-export const UNREADABLE_PICTURE = "图片无法识别，请重新选择";
 
 export async function decodeDataUrl(dataUrl: string): Promise<Buffer> {
   const letters = dataUrl.slice(dataUrl.indexOf(",") + 1);

@@ -163,8 +163,8 @@ test.each([
   ["text", "加我VX", "为保护交易安全，请勿发送联系方式、验证码或私下交易信息"],
   ["text", "my qq is", "为保护交易安全，请勿发送联系方式、验证码或私下交易信息"],
   ["text", "长".repeat(301), "消息不能超过300字"],
-  ["image", "hello", "图片无法识别，请重新选择"],
-  ["image", `data:image/png;base64,${btoa("<svg onload=alert(1)>")}`, "图片无法识别，请重新选择"],
+  ["image", "hello", "图片无法读取，请截屏后上传截图"],
+  ["image", `data:image/png;base64,${btoa("<svg onload=alert(1)>")}`, "图片无法读取，请截屏后上传截图"],
   ["image", `data:image/png;base64,${"A".repeat(11_184_816)}`, "图片不能超过8MB"],
   ["video", `data:text/html;base64,${btoa("<script>")}`, "视频无法识别，请重新选择"],
   // Long enough to keep the server busy for a minute, were it read again from every letter.

@@ -1,5 +1,5 @@
 import { and, desc, eq, gt, ne } from "drizzle-orm";
-import { PICTURE_BYTES, PICTURE_MEGABYTES } from "../../contract/choices";
+import { PICTURE_BYTES, PICTURE_MEGABYTES, UNREADABLE_PICTURE } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import { type ConversationMessage, ListMessages, SendMessage } from "../../contract/conversations";
 import { FORBIDDEN_WORDS_REFUSAL, hasForbiddenWord } from "../../rules/forbidden-words";
@@ -10,13 +10,7 @@ import { type Database, only, type Tx } from "../database/connection";
 import { conversations, messages, tasks, users } from "../database/schema";
 import { emptyNotes } from "../files/film-metadata";
 import { cleanPicture } from "../files/picture-content";
-import {
-  type Content,
-  decodeDataUrl,
-  keepPictures,
-  transactWithPictures,
-  UNREADABLE_PICTURE,
-} from "../files/pictures";
+import { type Content, decodeDataUrl, keepPictures, transactWithPictures } from "../files/pictures";
 import { videoType } from "../files/video-type";
 import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";

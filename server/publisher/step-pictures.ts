@@ -1,12 +1,12 @@
 import { and, eq, sql } from "drizzle-orm";
-import { PICTURE_BYTES, PICTURE_MEGABYTES } from "../../contract/choices";
+import { PICTURE_BYTES, PICTURE_MEGABYTES, UNREADABLE_PICTURE } from "../../contract/choices";
 import type { Id } from "../../contract/common";
 import type { StepDetail } from "../../contract/tasks";
 import { hasPicture } from "../../rules/publishing-checks";
 import { Refusal } from "../base/refusal";
 import type { Tx } from "../database/connection";
 import { files } from "../database/schema";
-import { type Content, decodeDataUrl, keepPictures, picturesIn, UNREADABLE_PICTURE } from "../files/pictures";
+import { type Content, decodeDataUrl, keepPictures, picturesIn } from "../files/pictures";
 import { picturePath } from "../http/picture-address";
 
 const hasNewPicture = (step: StepDetail) => hasPicture(step) && step.asset.startsWith("data:");

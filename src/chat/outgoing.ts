@@ -121,13 +121,17 @@ export function sendMedium(thread: Thread, type: keyof typeof megabytes, file: F
   if (file.size > most * 1024 * 1024) return showToast(`${names[type]}不能超过${most}MB`);
   // A GIF is not shrunk: as a JPEG it would no longer move.
   const small = type === "image" && file.type !== "image/gif" ? shrinkPicture(file) : Promise.resolve(file);
-  const content = small.then(dataUrlOf);
+  const content = small.then((blob) =>
+    dataUrlOf(blob).catch(() => {
+      throw new Error(`${names[type]}读取失败，请重新选择`);
+    }),
+  );
   const medium = add(thread, type, URL.createObjectURL(file), content);
   content.then(
     () => sendOutgoing(medium),
-    () => {
+    (error) => {
       dropOutgoing(medium);
-      showToast(`${names[type]}读取失败，请重新选择`);
+      showToast(statusMessage(error));
     },
   );
 }

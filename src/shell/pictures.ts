@@ -1,4 +1,4 @@
-import { PICTURE_PIXELS } from "../../contract/choices";
+import { PICTURE_PIXELS, UNREADABLE_PICTURE } from "../../contract/choices";
 import { byId } from "../common/dom";
 
 /** The thumbnail address of a picture on our server; other addresses are returned unchanged. */
@@ -58,7 +58,7 @@ async function decoded(file: Blob): Promise<HTMLImageElement> {
     await picture.decode();
     return picture;
   } catch {
-    throw new Error("图片解析失败");
+    throw new Error(UNREADABLE_PICTURE);
   } finally {
     URL.revokeObjectURL(picture.src);
   }
@@ -87,7 +87,7 @@ function drawnSmaller(picture: HTMLImageElement, factor: number): HTMLCanvasElem
   canvas.width = Math.max(1, Math.round(picture.naturalWidth * factor));
   canvas.height = Math.max(1, Math.round(picture.naturalHeight * factor));
   const context = canvas.getContext("2d");
-  if (!context) throw new Error("图片解析失败");
+  if (!context) throw new Error(UNREADABLE_PICTURE);
   // A JPEG has no transparency: what is clear would turn black.
   context.fillStyle = "#fff";
   context.fillRect(0, 0, canvas.width, canvas.height);

@@ -8,6 +8,13 @@ export const picture = {
   buffer: bytesOf("image/png"),
 };
 
+/** As Android's cameras save them: Chrome cannot read it. */
+export const heicPhoto = {
+  name: "IMG_20261231.heic",
+  mimeType: "image/heic",
+  buffer: Buffer.from("\0\0\0\x18ftypheic\0\0\0\0mif1heic"),
+};
+
 /** Two frames of a film. */
 export const video = {
   name: "clip.webm",
