@@ -124,6 +124,7 @@ export async function endSessions(tx: Tx, userId: Id<"user">, { only, except, by
 export function deviceNameOf(userAgent: string): string {
   const systems: [RegExp, string][] = [
     [/Android/i, "Android 手机"],
+    [/OpenHarmony/i, "鸿蒙设备"],
     [/iPhone|iPad/i, "苹果设备"],
     [/Windows/i, "Windows 电脑"],
     [/Macintosh/i, "Mac 电脑"],
