@@ -22,6 +22,7 @@ export default defineConfig(async ({ mode }): Promise<UserConfig> => {
     plugins: [
       includes(),
       classicScript(),
+      !demonstration && publicPage(),
       demonstration && reworded(demonstrationTexts),
       finishBuild({
         compresses: !demonstration,
@@ -121,6 +122,26 @@ function reworded(texts: [string, string][]): Plugin {
         this.error(
           `Texts to replace were not found, see src/demonstration/texts.ts: ${[...missing].join(" | ")}`,
         );
+    },
+  };
+}
+
+/**
+ * The same page without the word that it is a preview, for a server that names its operator: a card that is shared in a
+ * chat shows the title as it was sent, whatever the app makes of it later.
+ */
+function publicPage(): Plugin {
+  return {
+    name: "public-page",
+    apply: "build",
+    generateBundle: {
+      order: "post",
+      handler(_options, bundle) {
+        const page = bundle["index.html"];
+        if (page?.type !== "asset") return;
+        const source = String(page.source).replace("<title>榕帆集本地预览", "<title>榕帆集");
+        this.emitFile({ type: "asset", fileName: "public.html", source });
+      },
     },
   };
 }

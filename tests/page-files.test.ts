@@ -2,8 +2,11 @@ import { createHash } from "node:crypto";
 import { resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, test } from "@playwright/test";
+import Fastify from "fastify";
+import { pageFiles } from "../server/start/page";
 import { phones } from "../server/starting-data/sample";
-import { openTab } from "./helpers/journey";
+import { journeySettings } from "./helpers/database";
+import { openTab, press } from "./helpers/journey";
 import { signIn } from "./helpers/people";
 
 test("the page opened from the phone's own files signs in and shows the hall, with and without storage", async ({
@@ -57,6 +60,28 @@ test("script and styles come as the build compressed them, and a second visit as
   await page.goto("/", { waitUntil: "networkidle" });
   // Tasks that other journeys post meanwhile may bring pictures that are new to this browser.
   expect(askedPaths().filter((path) => known.includes(path))).toEqual(["/"]);
+});
+
+test("a site that names its operator calls itself a preview neither as it is sent nor later", async ({
+  page,
+}) => {
+  const company = "榕帆网络科技有限公司";
+  const site = Fastify().decorate("settings", { ...journeySettings(), company });
+  await site.register(pageFiles);
+  for (const address of ["/", "/register?inviteCode=528226"])
+    expect((await site.inject(address)).body).toContain("<title>榕帆集</title>");
+
+  await page.route("**/system/config", async (route) => {
+    const reply = await route.fetch();
+    await route.fulfill({ json: { ...(await reply.json()), company } });
+  });
+  await signIn(page, phones.worker);
+  await expect(page).toHaveTitle("榕帆集");
+  await openTab(page, "我的");
+  await press(page, /^设置中心/);
+  await press(page, /^版本信息/);
+  await expect(page.locator("#kvlRealServiceBody")).toContainText("自动更新");
+  await expect(page.locator("#kvlRealServiceBody")).not.toContainText(/母版|开发|发布/);
 });
 
 test("the build record describes the files that are served", async ({ request }) => {

@@ -8,6 +8,7 @@ import { FRAMES } from "../outside/page";
 export async function pageFiles(app: FastifyInstance) {
   const root = resolve("dist");
   if (!existsSync(root)) return;
+  const page = app.settings.company ? "public.html" : "index.html";
   app.addHook("onRequest", async (_request, reply) => {
     reply.headers({
       // Markup that ever got past the escaping could still run nothing.
@@ -19,12 +20,13 @@ export async function pageFiles(app: FastifyInstance) {
   });
   await app.register(staticFiles, {
     root,
+    index: false,
     preCompressed: true,
     cacheControl: false,
     setHeaders: (reply, path) => reply.header("Cache-Control", cachingOf(relative(root, path))),
   });
-  // Invitation links lead to this address.
-  app.get("/register", (_request, reply) => reply.sendFile("index.html"));
+  // Invitation links lead to the second address.
+  for (const path of ["/", "/register"]) app.get(path, (_request, reply) => reply.sendFile(page));
   // The file's name has no extension, so the type has to be named here.
   app.get("/build-info", (_request, reply) =>
     reply

@@ -1,6 +1,6 @@
 import type { BenefitSnapshot } from "../../contract/commerce";
 import { serverNow } from "../common/server-time";
-import { api, syncSystemSettings } from "./api";
+import { api } from "./api";
 import type { Area } from "./area";
 import { followOtherTabs, settleDoubts } from "./keyed-writes";
 import { askAboutOutsideSteps, forgetOutsideSteps, startOutsideSteps } from "./outside-steps";
@@ -13,14 +13,14 @@ export const account: Area = {
     startOutsideSteps();
     followOtherTabs();
   },
-  readPublic: () => systemConfig.read(),
+  readPublic: () => refresh(systemConfig),
   read: () => Promise.all([syncOwnUser(), refresh(profile, ownCommerce, membershipPlans), settleDoubts()]),
   readNews: () => Promise.all([settleDoubts(), askAboutOutsideSteps()]),
   forget: forgetOutsideSteps,
   hostState: () => {
     const { membership, inventory = [], ...others } = ownCommerce.value ?? {};
     return {
-      systemConfig: systemConfig.value && { settings: systemConfig.value },
+      systemConfig: systemConfig.value && { settings: systemConfig.value.settings },
       profile: profile.value,
       membershipPlans: membershipPlans.value,
       commerce: {
@@ -36,10 +36,16 @@ export const account: Area = {
 
 export const ownUserId = () => session()?.user.id ?? "";
 
-const systemConfig = remote(syncSystemSettings, null, { isPublic: true });
+export const systemConfig = remote(() => api("GET /system/config"), null, {
+  isPublic: true,
+  follow(config) {
+    // A page from a phone's own files is the same for the sample and for a public site.
+    if (config?.company) document.title = "榕帆集";
+  },
+});
 
 /** Whether a withdrawal to WeChat can be paid. Servers that do not say so have always paid them. */
-export const paysToWechat = () => systemConfig.value?.wechatPayoutsEnabled !== false;
+export const paysToWechat = () => systemConfig.value?.settings.wechatPayoutsEnabled !== false;
 
 export const profile = remote(async () => (await api("GET /profile")).profile, null);
 

@@ -233,7 +233,6 @@ let systemSettings: SystemSettings | null = null;
 
 /** Reads the public configuration; the last one known stands when the server cannot be asked. */
 export async function syncSystemSettings(): Promise<SystemSettings | null> {
-  if (__DEMONSTRATION__) return null;
   try {
     const { response, payload } = await reach(`${apiBase}/system/config`, {
       headers: { Accept: "application/json" },

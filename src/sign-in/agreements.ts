@@ -9,7 +9,7 @@ export interface LegalText {
 }
 
 export function legalSections({ sections }: LegalText) {
-  const { company } = operator.value;
+  const { company } = operator();
   const all = company ? [...sections, ["平台运营者和联系方式", company] as const] : sections;
   return html`${all.map(([heading, paragraph]) => html`<section class="card"><h2>${heading}</h2><p class="fine lines">${paragraph}</p></section>`)}`;
 }
