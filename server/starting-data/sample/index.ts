@@ -1,4 +1,4 @@
-import { asc, eq, sql } from "drizzle-orm";
+import { asc, eq, isNotNull, sql } from "drizzle-orm";
 import type { ReviewWithdrawal } from "../../../contract/admin/queues";
 import type { Id, TaskCategory } from "../../../contract/common";
 import type { Withdraw } from "../../../contract/wallet";
@@ -11,7 +11,7 @@ import { CannotStart } from "../../base/cannot-start";
 import type { Settings } from "../../base/settings";
 import { advisoryLocks } from "../../database/advisory-locks";
 import type { Database, Tx } from "../../database/connection";
-import { ledger, users, versions } from "../../database/schema";
+import { applications, ledger, tasks, users, versions } from "../../database/schema";
 import { folderStorage } from "../../outside/storage";
 import { recordTaskOperation } from "../../records/audit";
 import { mark } from "../../records/marks";
@@ -185,7 +185,7 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
   order(62, "网页注册体验", worker)
     .refused(61.5)
     .at(37.2, (id) => orders.close(id, "resubmit_expired"));
-  order(75, "简单投票助力", worker)
+  order(75, "给花园起个名字", worker)
     .refused(74.5, 73, 71)
     .at(22.7, (id) => orders.close(id, "final_rejected"));
   order(70, "录一段家乡话", worker)
@@ -287,9 +287,15 @@ async function tellStory(tx: Tx, settings: Settings, passwordHash: string) {
 
   at(0.1, async () => {
     await purchases.pin(task("游戏试玩十分钟"), 48);
-    await purchases.recommendForAWeek(task("绑卡体验快审核"));
+    await purchases.recommendForAWeek(task("拍照识字新体验"));
     await purchases.grantRecommendation(user(MAIN), 10);
     await purchases.buy(user(MAIN), "refresh-10");
+  });
+  // Whoever signs up has looked, and most look only.
+  at(0, async () => {
+    const signUps = sql`(SELECT count(*) FROM ${applications} WHERE task_id = ${tasks.id})`;
+    const viewCount = sql`${signUps} * 6 + ${tasks.totalSlots} % 17 + 3`;
+    await tx.update(tasks).set({ viewCount }).where(isNotNull(tasks.approvedAt));
   });
   await play();
 }

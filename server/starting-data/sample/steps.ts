@@ -29,7 +29,7 @@ export const stepsOf: Record<TaskCategory, (project: string, site: string) => Dr
   ],
   认证绑卡: (project, site) => [
     scan(`扫码进入${project}，使用本人身份完成认证`, site, "手机浏览器或相机扫码"),
-    read("按页面提示绑定本人银行卡。全程无需付款，请勿向任何人提供验证码"),
+    read("按页面提示完成认证。全程无需付款，请勿向任何人提供验证码"),
     phone("填写认证时使用的手机号"),
     screenshot("上传认证成功页面截图，请遮住卡号和身份证号", "proof-done"),
   ],

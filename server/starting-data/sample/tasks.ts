@@ -58,6 +58,12 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
       repeatMode: "daily",
       repeatMax: 3,
     }),
+    task("拍照识字新体验", "灯下识字", "南窗科技", 4.5, 150, "拍下一页书，看看识别出的文字是否准确。", {
+      totalSlots: 160,
+      done: 4,
+      ...quick,
+      quickLimitMinutes: 5,
+    }),
     task("听书满十分钟", "檐下听书", "一杯热茶", 1.5, 44, "任选一本书听满十分钟，体验倍速和定时功能。", {
       done: 2,
       totalSlots: 60,
@@ -82,21 +88,9 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
     ),
   ],
   认证绑卡: [
-    task("绑卡体验快审核", "禾付钱包", "南窗科技", 4.5, 150, "体验新的绑卡流程，绑定后可随时解绑。", {
-      totalSlots: 160,
-      done: 4,
-      ...quick,
-      quickLimitMinutes: 5,
-    }),
     task("实名领出行券", "桥边出行", "风筝小站", 5.2, 60, "完成实名认证后，账户会收到一张公交出行券。", {
       done: 3,
       totalSlots: 50,
-    }),
-    task("开通生活卡", "穗安生活卡", "青禾工作室", 8.8, 96, "开通电子生活卡，支持买菜和缴费，无年费。", {
-      done: 2,
-      totalSlots: 20,
-      submitLimitMinutes: 2 * day,
-      reviewLimitMinutes: 3 * day,
     }),
     task("认证房东身份", "栖木租房", "周末拾荒者", 6, 33, "有房源出租的会员可参与，认证后无需发布房源。", {
       done: 1,
@@ -121,11 +115,11 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
       done: 3,
       totalSlots: 100,
     }),
-    task("关注小店并收藏", "青瓷小铺", "阿梁同学", 0.6, 6, "手工陶瓷小店开张，欢迎来逛逛。", {
+    task("逛逛手工瓷碗", "青瓷小铺", "阿梁同学", 0.6, 6, "看看商品介绍是否清楚，并收藏喜欢的一款。", {
       done: 1,
       totalSlots: 30,
     }),
-    task("逛逛今日直播", "小满百货", "一杯热茶", 1, 14, "观看直播五分钟，每天可参与一次。", {
+    task("看看今日新品", "小满百货", "一杯热茶", 1, 14, "每天上新，看看介绍是否清楚，每天可参与一次。", {
       done: 2,
       totalSlots: 70,
       repeatMode: "daily",
@@ -159,7 +153,7 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
     }),
   ],
   简单帮忙: [
-    task("简单投票助力", "青木社区", "一杯热茶", 0.8, 76, "为社区花园选一个名字，投票即可。", {
+    task("给花园起个名字", "青木社区", "一杯热茶", 0.8, 76, "为社区花园想一个名字，并写一句理由。", {
       totalSlots: 90,
       done: 4,
       ...quick,
@@ -172,18 +166,24 @@ export const sampleTasks: Record<TaskCategory, SampleTask[]> = {
       done: 2,
       totalSlots: 30,
     }),
-    task("邀请好友助力", "团圆拼购", "风筝小站", 3.5, 90, "请一位好友点击助力，每人最多参与三次。", {
+    task("标注模糊图片", "团圆拼购", "风筝小站", 3.5, 90, "标出看不清楚的商品图，每人最多参与三次。", {
       totalSlots: 120,
       done: 4,
       repeatMode: "unlimited",
       repeatMax: 3,
     }),
-    task("社区话题留言", "青木社区", "一杯热茶", 0.5, 3, "在“我的一天”话题下留言一条，20字以上。", {
+    task("试读社区公告", "青木社区", "一杯热茶", 0.5, 3, "读一则公告，告诉我们哪一句看不明白。", {
       done: 1,
       totalSlots: 50,
     }),
   ],
   网页注册: [
+    task("开通生活卡", "穗安生活卡", "青禾工作室", 8.8, 96, "开通电子生活卡，支持买菜和缴费，无年费。", {
+      done: 2,
+      totalSlots: 20,
+      submitLimitMinutes: 2 * day,
+      reviewLimitMinutes: 3 * day,
+    }),
     task("网页注册体验", "石榴词典", "阿梁同学", 1.2, 65, "注册后查三个单词，体验例句朗读。", {
       totalSlots: 50,
       done: 3,
