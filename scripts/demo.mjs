@@ -1,6 +1,8 @@
-import { installPackages } from "./prepare.mjs";
+import { installPackages, needPort } from "./prepare.mjs";
 
 await installPackages();
+// As in vite.config.ts
+await needPort(Number(process.env.PORT) || 3200);
 
 const { build, preview } = await import("vite");
 await build({ mode: "demonstration", logLevel: "warn" });

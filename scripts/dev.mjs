@@ -1,10 +1,13 @@
 import { spawn } from "node:child_process";
-import { installPackages } from "./prepare.mjs";
+import { installPackages, needPort } from "./prepare.mjs";
 
 await installPackages();
 
+const port = Number(process.env.PORT || 3100);
+await needPort(port);
 // The page that reloads is on the port after the server's, and the server prints it as the app's address.
-const pagePort = String(Number(process.env.PORT || 3100) + 1);
+const pagePort = String(port + 1);
+await needPort(pagePort);
 const options = {
   stdio: ["ignore", "inherit", "inherit"],
   env: { PUBLIC_URL: `http://127.0.0.1:${pagePort}`, ...process.env },

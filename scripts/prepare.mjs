@@ -2,6 +2,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { createServer } from "node:net";
 import { join } from "node:path";
 import { appSources } from "./app-sources.mjs";
 import { isFit } from "./node-version.mjs";
@@ -30,6 +31,18 @@ export async function buildApp() {
   if (isCurrent && namesServer(process.env.VITE_API_BASE.replace(/\/+$/, ""))) return;
   console.log("Building the app");
   await runOrExit(process.execPath, ["node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"]);
+}
+
+/** For a program that would go on without its server, or speak to whichever other one has the port. */
+export async function needPort(port) {
+  const isTaken = await new Promise((answer) => {
+    const probe = createServer()
+      .once("error", ({ code }) => answer(code === "EADDRINUSE"))
+      .listen(port, "127.0.0.1", () => probe.close(() => answer(false)));
+  });
+  if (!isTaken) return;
+  console.error(`Port ${port} is taken: end the other program or set PORT.`);
+  process.exit(1);
 }
 
 /** Without the setting a build names the server of `src/client/server-address.ts`. */

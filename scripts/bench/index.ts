@@ -1,5 +1,7 @@
+import { availableParallelism } from "node:os";
 import { chromium } from "@playwright/test";
 import { findChromium } from "../chromium.mjs";
+import { needPort } from "../prepare.mjs";
 import { boards } from "./boards";
 import { consoleLists } from "./console";
 import { dataCopy } from "./data-copy";
@@ -11,7 +13,7 @@ import { plans } from "./plans";
 import { publisherReads } from "./publisher-reads";
 import { publisherSynchronisation } from "./publisher-synchronisation";
 import { judge, type Row, TABLE_HEAD } from "./rows";
-import { startBenchDatabase } from "./server";
+import { PORT, startBenchDatabase } from "./server";
 import { signUps } from "./sign-ups";
 import { sizes } from "./sizes";
 import { synchronisation } from "./synchronisation";
@@ -50,7 +52,8 @@ function report(row: Row) {
   console.log(line);
 }
 
-console.log(TABLE_HEAD);
+await needPort(PORT);
+console.log(`目标适用于空闲的 8 核机器，本机为 ${availableParallelism()} 核。\n\n${TABLE_HEAD}`);
 if (isWanted("sizes")) sizes({ report });
 const browser = await chromium.launch({ executablePath: findChromium() });
 const database = await startBenchDatabase();

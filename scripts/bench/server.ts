@@ -7,7 +7,7 @@ import { startLocalPostgres } from "../../server/database/local-postgres";
 import { prepareDatabase } from "../../server/start/prepare";
 import { createDatabase } from "../../server/testing/database";
 
-const PORT = process.env.PORT || "3180";
+export const PORT = process.env.PORT || "3180";
 /** As it was at the start: a build by Vite sets NODE_ENV to "production" in its process. */
 const environment = { ...process.env };
 
