@@ -73,8 +73,10 @@ test("who binds an inviter late brings nothing for his past, no packet, but his 
   const [inviter, veteran] = [await newFriend(), await newFriend()];
   const below = await newFriend(veteran);
   await prove(veteran);
-  for (const _ of [1, 2, 3, 4, 5, 6]) await doTask(veteran, 1_00);
+  await doTask(veteran, 2_00);
   await withdraw(veteran);
+  // The newcomer missions' last step is a task, after which only buttons are left.
+  for (const _ of [1, 2, 3, 4, 5]) await doTask(veteran, 1_00);
   await buy(veteran, "membership-monthly");
   await doTask(below, 1_00, veteran);
   expect(await post(veteran, "/invites/bind", { inviterPublicId: inviter.publicId })).toBe(200);
