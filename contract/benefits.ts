@@ -15,6 +15,9 @@ export const Benefit = Type.Object({
   claimDate: nullable(Type.String()),
   /** on every newcomer mission: the end of the programme; on a daily one only when it is limited, as yesterday's is */
   endsAt: Type.Optional(Iso),
+  /** True while this tells of yesterday: it was done then, and its reward can be claimed until noon. */
+  leftOver: Type.Optional(Type.Boolean()),
+  /** Whether `progress` begins anew each day */
   progressScope: Type.Enum(["daily", "campaign"]),
   validityDays: Type.Optional(Type.Integer()),
   requiresPreviousCampaign: Type.Boolean(),

@@ -54,7 +54,7 @@ test("a daily mission counts today's tasks of strangers, and pays once a day how
   // Yesterday's can be claimed until noon, beside today's.
   expect((await missionsOf(sleeper))["newcomer-first-tasks"]).toMatchObject({
     claimable: true,
-    progressScope: "campaign",
+    leftOver: true,
     description: expect.stringContaining("今天12:00前"),
   });
   const late = () => claim(sleeper, "daily-better-tasks");

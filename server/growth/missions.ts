@@ -87,17 +87,17 @@ function benefitOf(one: MissionProgress, progress: Progress): Benefit {
   // A person may have many numbers, but only one verified account.
   const needsRealName = mission.type === "daily" && !isVerified;
   const countsByDay = mission.conditionType !== "withdrawal";
-  const isLeftOver = countsByDay && !hasEnded(one, now) && day !== chinaDay(now);
+  const leftOver = countsByDay && !hasEnded(one, now) && day !== chinaDay(now);
   return {
     ...shown,
     // Its own words give until the next day's noon, which is today's by now.
-    ...(isLeftOver && { description: "昨天已完成，请在今天12:00前、有效期内领取" }),
+    ...(leftOver && { leftOver, description: "昨天已完成，请在今天12:00前、有效期内领取" }),
     progress: claimedAt ? mission.target : Math.min(done, mission.target),
     claimed: claimedAt !== undefined,
     claimable: !claimedAt && isReached(one, progress) && isUnlocked && !needsRealName,
     claimDate: claimedAt ? chinaDay(claimedAt) : null,
     ...(endsAt && { endsAt: endsAt.toISOString() }),
-    progressScope: countsByDay && !isLeftOver ? "daily" : "campaign",
+    progressScope: countsByDay ? "daily" : "campaign",
     requiresPreviousCampaign: after !== undefined,
     prerequisiteMet: isUnlocked,
     needsRealName,

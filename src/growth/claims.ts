@@ -8,7 +8,7 @@ import { notify } from "../shell/toast";
 import { wallet } from "../wallet/wallet";
 import { thisMonth } from "./boards";
 import { changeInvitations } from "./invitations";
-import { dailyMissions, isLeftOver, missions, takeMission, today } from "./missions";
+import { missions, takeMission, today } from "./missions";
 
 /** What is pressed on the growth pages to get something. None of it opens or turns a page. */
 export const claimActions: Action[] = [
@@ -31,7 +31,7 @@ function thenReading(
 
 /** The request names no day: a key left from yesterday, or from yesterday's reward, would only bring the old answer. */
 async function claimMission({ realBenefit: id = "" }: DOMStringMap) {
-  const isLate = dailyMissions().some((mission) => mission.id === id && isLeftOver(mission));
+  const isLate = missions.value.items.some((mission) => mission.id === id && mission.leftOver);
   const { benefit } = await keyedWrite(
     { prefix: "benefit", scope: [[id, today(), isLate]], name: "奖励领取" },
     (idempotencyKey) => api("POST /benefits/:id/claim", { id, body: { idempotencyKey } }),

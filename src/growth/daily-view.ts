@@ -13,7 +13,6 @@ import { featurePage } from "./feature-page";
 import {
   areOfYesterday,
   dailyMissions,
-  isLeftOver,
   missionButton,
   missions,
   progressText,
@@ -44,7 +43,7 @@ export function tickDailyView() {
 function dailyPage() {
   const all = dailyMissions();
   if (all.length === 0) return emptyCard("福", "今日没有福利任务", "开放新的每日福利后，会显示在这里。");
-  const done = all.filter((mission) => mission.progress >= mission.target && !isLeftOver(mission));
+  const done = all.filter((mission) => mission.progress >= mission.target && !mission.leftOver);
   return html`<section class="card growth-hero">
   <small>每天00:00自动刷新</small>
   <h2>每日福利</h2>
@@ -66,9 +65,9 @@ function countdown() {
 }
 
 function missionRow(mission: Benefit) {
-  const { id, title, endsAt, rewardCents, progress, target } = mission;
+  const { id, title, endsAt, leftOver, rewardCents, progress, target } = mission;
   return html`<li data-mission-id="${id}">
-  <div><h4>${title}${endsAt && " · 限时"}</h4>${progressBar(progress, target)}<small>${isLeftOver(mission) && "昨日"}进度 ${progressText(mission)}</small></div>
+  <div><h4>${title}${endsAt && " · 限时"}</h4>${progressBar(progress, target)}<small>${leftOver && "昨日"}进度 ${progressText(mission)}</small></div>
   <div><b class="money">+${yuanText(rewardCents)}元</b>${missionButton(mission)}</div>
 </li>`;
 }

@@ -31,10 +31,6 @@ export function dailyMissions(): Benefit[] {
   return daily.map((mission) => (mission.claimable ? mission : { ...mission, claimed: false, progress: 0 }));
 }
 
-/** Done yesterday, its reward can be claimed until noon. A mission that is limited otherwise tells of days. */
-export const isLeftOver = ({ type, endsAt, validityDays }: Benefit) =>
-  type === "daily" && endsAt !== undefined && !validityDays;
-
 export function takeMission(changed: Benefit) {
   const items = missions.value.items.map((mission) => (mission.id === changed.id ? changed : mission));
   missions.set({ ...missions.value, items });

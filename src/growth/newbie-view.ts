@@ -61,13 +61,14 @@ function statusCard() {
 }
 
 function missionRow(mission: Benefit, isOver: boolean) {
-  const { id, title, description, rewardCents, progress, target, progressScope } = mission;
+  const { id, title, description, rewardCents, progress, target, leftOver, progressScope } = mission;
+  const whatCounts = leftOver ? "昨日已完成" : progressScope === "daily" ? "今日已完成" : "进度";
   return html`<li data-mission-id="${id}">
   <div>
     <h4>${title}</h4>
     <p class="fine">${description || "满足条件后可领取"}${mission.requiresWechatBinding && html`<br>微信奖励${promisedText(rewardCents)}`}</p>
     ${progressBar(progress, target)}
-    <small>${progressScope === "daily" ? "今日已完成" : "进度"}：${progressText(mission)}\u3000<span class="money">奖励 +${yuanText(rewardCents)}元</span></small>
+    <small>${whatCounts}：${progressText(mission)}\u3000<span class="money">奖励 +${yuanText(rewardCents)}元</span></small>
     ${!isOver && !mission.claimed && whatIsMissing(mission)}
   </div>
   <div>${isOver ? lockedButton("已过期") : missionButton(mission)}</div>
