@@ -1,6 +1,7 @@
 import { eq } from "drizzle-orm";
 import { beforeEach, expect, test } from "vitest";
 import type { Benefit } from "../../contract/benefits";
+import { startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { withPhone } from "../account/one-person";
 import { advanceClock, clock } from "../base/clock";
@@ -52,10 +53,14 @@ test("a daily mission counts today's tasks of strangers, and pays once a day how
   expect([await press(), await creditsOf(worker, "benefit_reward")]).toEqual([200, [20, 20]]);
 
   // Yesterday's can be claimed until noon, beside today's.
-  expect((await missionsOf(sleeper))["newcomer-first-tasks"]).toMatchObject({
-    claimable: true,
-    leftOver: true,
-    description: expect.stringContaining("今天12:00前"),
+  const noon = addHours(startOfChinaDay(clock.now()), 12).toISOString();
+  expect(await missionsOf(sleeper)).toMatchObject({
+    "newcomer-first-tasks": {
+      claimable: true,
+      leftOver: true,
+      description: expect.stringContaining("今天12:00前"),
+    },
+    "daily-better-tasks": { leftOver: true, endsAt: noon },
   });
   const late = () => claim(sleeper, "daily-better-tasks");
   expect([await late(), await late()]).toEqual([200, "尚未满足领取条件"]);
