@@ -181,6 +181,7 @@ test.each(["task", "wechat", "alipay"] as const)(
     if (renamed) await review(more.administrator, `bindings/${renamed}`, "approve");
     expect(await creditsOf(inviter)).toContain(9_00);
     await doTask(worker, 1_00);
+    expect(await claim(worker, "newcomer-wechat-tasks")).toBe("尚未满足领取条件");
     expect(await claim(worker, "newcomer-first-tasks")).toBe(200);
     expect((await creditsOf(inviter)).filter((cents) => cents === 9_00)).toHaveLength(1);
   },
