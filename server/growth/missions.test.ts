@@ -5,7 +5,7 @@ import { startOfChinaDay } from "../../rules/china-time";
 import { addHours } from "../../rules/deadlines";
 import { withPhone } from "../account/one-person";
 import { advanceClock, clock } from "../base/clock";
-import { leaderApplications, users } from "../database/schema";
+import { leaderApplications, users, versions } from "../database/schema";
 import { lockUser } from "../records/users";
 import { lockOrder } from "../tasks/locks";
 import { approveAndPay } from "../tasks/order-endings";
@@ -92,6 +92,7 @@ test("newcomer missions go in turn and wait for a withdrawal that was sent back;
   expect(await claim(worker, "newcomer-wechat-tasks")).toBe(200);
 
   const sendBack = await more.askForPayout(worker);
+  expect(await claim(worker, "newcomer-withdrawal")).toBe("尚未满足领取条件");
   advanceClock(9 * 24 * HOUR_MS);
   await sendBack({ decision: "reject", reason: "收款账户有误" });
   advanceClock(23 * HOUR_MS);
@@ -256,7 +257,7 @@ test("a refusal of long ago opens them no more", async () => {
   expect(await claim(worker, "newcomer-first-tasks")).toBe("新人福利已过期");
 });
 
-test("they end after seven days, and are not there again for who comes back with the same number", async () => {
+test("they end after seven days, whatever is paid out then, and are not there again for who comes back with the same number", async () => {
   const phone = "13612345678";
   const [late, first] = [await newFriend(), await newFriend(undefined, { phone })];
   await doTasks(first, 4, 30);
@@ -265,6 +266,8 @@ test("they end after seven days, and are not there again for who comes back with
   advanceClock(7 * 24 * HOUR_MS);
   const again = await newFriend(undefined, { phone });
   for (const user of [late, again]) await doTasks(user, 4, 30);
+  await more.bindAccount(late, "alipay");
+  await more.withdraw(late);
   expect(await claim(again, "newcomer-first-tasks")).toBe("奖励已领取");
   expect(await claim(late, "newcomer-first-tasks")).toBe("新人福利已过期");
 });
@@ -285,4 +288,12 @@ test("who takes the numbers of deleted accounts in turn is not paid again with e
     for (const id of ["newcomer-first-tasks", "daily-better-tasks"]) await claim(worker, id);
   }
   expect(await creditsOf(worker, "benefit_reward")).toEqual([10, 20]);
+});
+
+test("while there are no newcomer missions, nobody completes them for an inviter", async () => {
+  const isEmpty = { type: "benefit_missions", version: 2, data: [], effectiveAt: clock.now() };
+  await server.db.insert(versions).values(isEmpty);
+  const inviter = await newFriend();
+  await more.qualifiedFriend(inviter);
+  expect(await creditsOf(inviter)).toEqual([14, 2_00]);
 });
