@@ -1,5 +1,5 @@
 import type { OfficialActivity } from "../../contract/activities";
-import { invite } from "../client/invitation";
+import { invite, wechatProof } from "../client/invitation";
 import { html, type Markup } from "../common/markup";
 import { cardHead } from "../shell/card-head";
 import { openService } from "../shell/service-page";
@@ -71,7 +71,7 @@ function drawReferral(): Markup {
   ${reward("刷新包奖励", refresh, "永久管道收益")}
   <small>仅统计直接邀请的一级好友，二级好友不参与上述三项奖励。</small>
 </section>
-<p class="note">好友完成平台、微信、支付宝三方实名后才发放，微信实名须成功提现到微信一次；在此之前购买的刷新包不计奖励。</p>
+<p class="note">好友完成平台、微信、支付宝三方实名后才发放，微信实名须${wechatProof()}；在此之前购买的刷新包不计奖励。</p>
 ${stepsCard("结算流程", "邀请关系、订单和悬赏状态由平台核验", {
   建立一级邀请关系: "好友通过你的专属链接或二维码注册，一级关系以平台记录为准",
   好友首次购买会员: `按首笔真实实付金额的${membership}奖励，每位好友只奖励一次`,

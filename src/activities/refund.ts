@@ -49,8 +49,8 @@ export async function refundYearlyFee() {
 
 /** Once the inviter has his share of a fee, it cannot be paid back. */
 const BEFORE_BUYING =
-  "你有邀请人，首次付费开通会员会给他带来推广奖励：平台、微信、支付宝三方实名均已完成的，开通后费用不能返还；还差微信或支付宝的，请在开通后先申请返还，再去补齐。";
-const ONCE_BOUGHT = "你有邀请人：还差微信或支付宝实名的，请先申请返还，再去补齐，否则可能无法返还。";
+  "你有邀请人，首次付费开通会员会给他带来推广奖励：平台、微信、支付宝三方实名均已完成的，开通后费用不能返还；还差微信或支付宝的，请在开通后先申请返还，再去补齐或提现。";
+const ONCE_BOUGHT = "你有邀请人：还差微信或支付宝实名的，请先申请返还，再去补齐或提现，否则可能无法返还。";
 
 function drawActivity(state: OfficialRefundState): Markup {
   const { eligible, refunded, needsRealName } = state.eligibility;

@@ -1,3 +1,4 @@
+import { paysToWechat } from "./account";
 import { api } from "./api";
 import { remote } from "./remote";
 
@@ -6,3 +7,6 @@ export const invite = remote(async () => {
   await api("POST /invites/reconcile", { body: {} }).catch(() => {});
   return api("GET /invites/mine");
 }, null);
+
+/** What proves somebody's WeChat: "绑定微信并成功提现一次". Where WeChat is paid, the money has to go there. */
+export const wechatProof = () => `绑定微信并成功提现${paysToWechat() ? "到微信" : ""}一次`;

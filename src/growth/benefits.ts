@@ -43,7 +43,7 @@ function firstSteps({ programConfiguration: { configuration } }: InviteProgramSt
     summary: `每有一位${target}完成${deed}，您就获得一次奖励。`,
     status: RUNNING,
     settlement: "条件全部满足后自动存入您的收益钱包，每位好友一次；好友之后才完成实名的，届时发放。",
-    conditions: [condition, realName, ownDevice],
+    conditions: [condition, realName(), ownDevice],
   });
   const newcomer = "好友与您绑定后，在新人福利有效期内完成全部新人福利任务。";
   const withdrawal = "好友绑定邀请关系后，其收益钱包的终身首次提现成功到账。";
@@ -73,7 +73,7 @@ function shares({ programConfiguration: { configuration } }: InviteProgramState)
       summary: "好友每完成一个悬赏任务，您都按其到账收入获得分成。",
       conditions: [
         "好友的任务审核通过并到账。两级分成合计不超过平台在该任务单上的收入，超出时先减少二级分成。",
-        realName,
+        realName(),
         ownDevice,
         fromThenOn,
       ],
@@ -87,7 +87,7 @@ function shares({ programConfiguration: { configuration } }: InviteProgramState)
       summary: "好友在合作试玩平台获得收入，您按比例获得分成；合作平台接入后生效。",
       conditions: [
         "只适用于合作试玩平台的收入。任务大厅里的“游戏试玩”类悬赏按悬赏任务分成计算。",
-        realName,
+        realName(),
         ownDevice,
         fromThenOn,
       ],
@@ -100,7 +100,7 @@ function shares({ programConfiguration: { configuration } }: InviteProgramState)
       summary: "一级好友开通会员、发布悬赏、购买刷新包，您都有奖励。",
       status: "重点福利",
       target: "一级好友",
-      settlement: `条件满足后自动存入您的收益钱包。${realName}${ownDevice}`,
+      settlement: `条件满足后自动存入您的收益钱包。${realName()}${ownDevice}`,
       conditions: [
         `好友终身首次付费购买会员，奖励实付金额的${rateText(configuration.publisherMembershipLevel1Bps)}，每位好友一次；已通过官方活动退回会员费的订单不计。`,
         `好友的悬赏上架，并首次审核通过一个任务单后，奖励${promisedText(configuration.publisherFirstBountyLevel1Cents)}，每位好友一次。`,
@@ -129,7 +129,7 @@ function contests({
       settlement: `月末结榜，${CLAIM_WINDOW}在推广榜单页手动领取，存入收益钱包，逾期失效。`,
       conditions: [
         qualifiedFriend,
-        `${realName}${countedTasks}`,
+        `${realName()}${countedTasks}`,
         `您已完成实名认证，且至少有${leastFriends()}名推广达标好友才进入榜单，人数相同按较早达到当前人数者优先。`,
         `本期奖金：${prizesText("promotion")}。`,
       ],
@@ -145,7 +145,7 @@ function contests({
       settlement: `达到人数后在裂变奖励页逐档领取，存入收益钱包；进度按月重置，${milestoneEnd}`,
       conditions: [
         qualifiedFriend,
-        `${realName}${countedTasks}`,
+        `${realName()}${countedTasks}`,
         "与推广榜共用同一份达标好友名单，每位好友每期只计一次。",
       ],
     },
@@ -189,7 +189,7 @@ function redPacket({ programConfiguration: { configuration } }: InviteProgramSta
     conditions: [
       "好友是新用户，通过您的邀请链接或海报注册，或在注册时填写您的邀请码。",
       "注册之后才补填邀请人的，不产生红包。",
-      "好友完成平台实名，并绑定可收款的微信；不要求绑定支付宝或提现。",
+      "好友完成平台实名，并绑定微信；不要求绑定支付宝或提现。",
       ownDevice,
       "红包只奖励邀请人，二级好友不产生红包。",
       "每位好友只带来一个红包，注销后重新注册不再计算。",

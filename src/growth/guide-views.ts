@@ -1,4 +1,5 @@
 import { RED_PACKET_HOURS } from "../../rules/growth";
+import { wechatProof } from "../client/invitation";
 import { html, type Markup } from "../common/markup";
 import type { View } from "../shell/views";
 import { actionButton, glyph, numberedList } from "./parts";
@@ -20,9 +21,9 @@ const channels = [
   ["自有渠道", "把海报放在自己的主页或店铺里。"],
 ];
 
-const steps = [
+const steps = () => [
   ["01", "发出邀请", "保存海报或复制链接，好友打开后邀请码已自动填好。"],
-  ["02", "陪好友上手", "提醒好友用自己的手机注册，在有效期内完成新人福利，并提现到微信一次。"],
+  ["02", "陪好友上手", `提醒好友用自己的手机注册，在有效期内完成新人福利，并${wechatProof()}。`],
   ["03", "查看进度", "在邀请记录里看到每位好友还差哪一步达标。"],
 ];
 
@@ -44,7 +45,7 @@ function guide() {
     html`<div>${all.map(([character = "", title, line]) => html`<p class="row"><i class="glyph plain">${character}</i><span><b>${title}</b><small>${line}</small></span></p>`)}</div>`;
   return html`${hero("推广攻略", "把真实体验讲给需要的人", "选对渠道，陪好友走完第一步，比发出很多链接更有用。", ["推广平台", "邀请步骤", "推广玩法", "实用技巧"])}
 ${card("1", "推广平台", "从你最熟悉的地方开始", html`<div class="pair">${channels.map(([name, advice]) => html`<p class="boxed"><b>${name}</b><br><small>${advice}</small></p>`)}</div>`)}
-${card("2", "邀请步骤", "三步完成一次邀请", rows(steps))}
+${card("2", "邀请步骤", "三步完成一次邀请", rows(steps()))}
 ${card("3", "推广玩法", "选一种适合自己的方式", rows(ways))}
 ${card("4", "实用技巧", "让邀请长久有效", html`<ul class="points">${tips.map((tip) => html`<li>${tip}</li>`)}</ul>`)}
 ${actionButton("share", "立即开始推广")}`;

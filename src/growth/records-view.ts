@@ -3,6 +3,7 @@ import { chinaMonth } from "../../rules/china-time";
 import { QUALIFYING_INCOME_CENTS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { api } from "../client/api";
+import { wechatProof } from "../client/invitation";
 import { paged } from "../client/paged";
 import { refresh } from "../client/remote";
 import { byId } from "../common/dom";
@@ -67,7 +68,7 @@ function recordsPage({ stats }: InviteProgramState) {
   autocomplete="off" value="${filter.search}" placeholder="在${name}中输入下级 ID" aria-label="${name}下级 ID"></span>
   <button type="submit" class="btn soft">查找</button>${filter.search && actionButton("clear-invite-search", "清除", "btn quiet")}
 </form>
-${filter.level === 1 && html`<p class="fine">微信实名未完成的好友，绑定微信后还须成功提现到微信一次；在完成三方实名之前，好友的任务不产生分成；每位好友一次的奖励会保留，届时发放。</p>`}
+${filter.level === 1 && html`<p class="fine">微信实名未完成的好友，须${wechatProof()}；在完成三方实名之前，好友的任务不产生分成；每位好友一次的奖励会保留，届时发放。</p>`}
 ${whenRead(friends, friendList)}`;
 }
 

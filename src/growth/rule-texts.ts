@@ -3,13 +3,14 @@ import type { RewardConfiguration } from "../../contract/rewards";
 import { leastRanked, QUALIFYING_INCOME_CENTS, RED_PACKET_HOURS, SHOWN_RANKS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { CLAIM_WINDOW } from "../../rules/months";
+import { wechatProof } from "../client/invitation";
 import { html } from "../common/markup";
 import { type BoardType, leastFriends, prizeTiers, REFRESH_MINUTES } from "./boards";
 import { numberedList, promisedText } from "./parts";
 
 /** These sentences promise what the server does: whoever changes one of its rules changes them too. */
 export const conditions = {
-  realName: "好友须完成平台、微信、支付宝三方实名，且为同一人；微信实名须成功提现到微信一次后才算完成。",
+  realName: () => `好友须完成平台、微信、支付宝三方实名，且为同一人；微信实名须${wechatProof()}才算完成。`,
   ownDevice: "一机一人一号：好友的注册设备不能注册过其他账号，也不能是您登录过的设备。",
   countedTasks: "悬赏主与接单人曾在同一台设备登录的，该任务不计入。",
   milestoneEnd: "跨月未领取失效；当月最后24小时内达成的，月底自动到账。",
@@ -45,8 +46,8 @@ export function invitationRules({ programConfiguration, leaderApplication }: Inv
   const { leaderAssessmentDays } = programConfiguration.configuration;
   return [
     "通过您的邀请链接、海报或邀请码与您绑定的用户是一级好友；一级好友再邀请并绑定的用户是二级好友。邀请关系只有这两级。",
-    `福利1—9只计完整有效好友。${conditions.ownDevice}${conditions.realName}`,
-    `福利10只奖励邀请人：好友在注册时使用您的邀请码，完成平台实名并绑定可收款的微信即可，不要求三方实名。红包须在生成后${RED_PACKET_HOURS}小时内拆开，逾期失效、不补发。`,
+    `福利1—9只计完整有效好友。${conditions.ownDevice}${conditions.realName()}`,
+    `福利10只奖励邀请人：好友在注册时使用您的邀请码，完成平台实名并绑定微信即可，不要求三方实名。红包须在生成后${RED_PACKET_HOURS}小时内拆开，逾期失效、不补发。`,
     `推广榜与裂变奖励共用同一份达标好友名单，每位好友每期只计一次，至少${leastFriends()}名且您已实名才进入推广榜。${conditions.qualifiedFriend}`,
     `推广榜奖金和掌门人补贴须在${CLAIM_WINDOW}手动领取，逾期失效。裂变奖励在当月逐档领取，${conditions.milestoneEnd}`,
     `掌门人须主动申请：申请后${leaderAssessmentDays}天内新增${leaderApplication.targetLevel1Count}名达标好友即通过考核，申请前的邀请不计入；通过后须手动开通，补贴从开通时开始计算。`,
