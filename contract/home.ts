@@ -55,6 +55,10 @@ export const HomeConfiguration = Type.Object({
     enabled: Type.Boolean({ untold: true }),
     items: Type.Array(HomeAnnouncement),
   }),
+  /** Whether what invited friends do from now on earns anything. Without it, it does. */
+  inviteRewardsEnabled: Type.Optional(Type.Boolean()),
+  /** Whether there are daily missions. Without it, there are. */
+  dailyMissionsEnabled: Type.Optional(Type.Boolean()),
 });
 export type HomeConfiguration = Static<typeof HomeConfiguration>;
 

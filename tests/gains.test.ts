@@ -103,6 +103,8 @@ test("while the operator pays for no invitations and no daily missions, their pa
   });
   await walkThrough(page, [
     ["今日没有福利任务", "每日福利"],
-    [/^已结束$/, back, "我的", "官方活动", /^邀请悬赏主奖励/],
+    ["我的推广好友", back, "我的", "邀请好友"],
   ]);
+  await expect(page.locator("#featurePageBody")).not.toContainText(/奖励您|十重|\d%/);
+  await walkThrough(page, [["1 项进行中", back, "官方活动"]]);
 });

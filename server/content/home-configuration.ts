@@ -1,4 +1,6 @@
+import type { Benefit } from "../../contract/benefits";
 import { type HomeConfiguration, ReadHomeConfig } from "../../contract/home";
+import type { InviteProgramConfiguration } from "../../contract/invites";
 import { chinaMinute } from "../../rules/china-time";
 import type { Database } from "../database/connection";
 import { anyone } from "../http/access";
@@ -13,10 +15,11 @@ export const homeConfigurationRoutes: Routes = async (app) => {
 };
 
 async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHomeConfig, Visitor>) {
-  const [home, announcements, { announcementBanner }] = await Promise.all([
+  const [home, announcements, { announcementBanner }, rewards] = await Promise.all([
     configured<Pick<HomeConfiguration, "banners" | "benefitEntries">>(db, "home_configuration"),
     publishedTexts(db, "announcement", "member"),
     systemSettings(db),
+    readRewards(db),
   ]);
   const published = announcements.map(({ publishedAt, title, summary, content }) => ({
     date: chinaMinute(publishedAt),
@@ -25,7 +28,34 @@ async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHome
     content,
   }));
   const items = [...bannerItem(announcementBanner), ...published];
-  return { config: { ...home, announcementEntry: { enabled: true, items } } };
+  const config = { ...withoutEnded(home, rewards), announcementEntry: { enabled: true, items }, ...rewards };
+  return { config };
+}
+
+type Rewards = Required<Pick<HomeConfiguration, "inviteRewardsEnabled" | "dailyMissionsEnabled">>;
+
+async function readRewards(db: Database): Promise<Rewards> {
+  const [programme, missions] = await Promise.all([
+    configured<InviteProgramConfiguration>(db, "invite_program"),
+    configured<Pick<Benefit, "type">[]>(db, "benefit_missions"),
+  ]);
+  return {
+    inviteRewardsEnabled: programme.enabled,
+    dailyMissionsEnabled: missions.some(({ type }) => type === "daily"),
+  };
+}
+
+/** Nothing on the home screen advertises rewards that the operator has ended. */
+function withoutEnded(
+  { banners, benefitEntries }: Pick<HomeConfiguration, "banners" | "benefitEntries">,
+  { inviteRewardsEnabled, dailyMissionsEnabled }: Rewards,
+) {
+  const ended = [
+    ...(inviteRewardsEnabled ? [] : ["invite", "promotion-ranking"]),
+    ...(dailyMissionsEnabled ? [] : ["daily"]),
+  ];
+  const isOffered = ({ jumpKey }: { jumpKey: string }) => !ended.includes(jumpKey);
+  return { banners: banners.filter(isOffered), benefitEntries: benefitEntries.filter(isOffered) };
 }
 
 /** The console's banner comes as the first announcement, which apps of earlier releases show too. */

@@ -43,3 +43,19 @@ test("the console's banner stands before the announcements, until it is emptied"
   const published = await titles(2, "");
   expect(await titles(3, "今晚维护\n23点起暂停提现")).toEqual(["今晚维护", ...published]);
 });
+
+test("the home screen draws nobody to rewards that the operator has ended", async () => {
+  const end = async (type: string, data: object) => {
+    await server.db.insert(versions).values({ type, version: 2, effectiveAt: new Date(0), data });
+    const { config } = (await server.ask("GET", "/ui/home-config")).json();
+    const ways = [...config.banners, ...config.benefitEntries].map(({ jumpKey }) => jumpKey);
+    return [ways.join(), config.inviteRewardsEnabled, config.dailyMissionsEnabled];
+  };
+  const missions = [{ type: "newcomer" }];
+  expect(await end("invite_program", { enabled: false })).toEqual([
+    "newbie,reward,newbie,reward,daily",
+    false,
+    true,
+  ]);
+  expect(await end("benefit_missions", missions)).toEqual(["newbie,reward,newbie,reward", false, false]);
+});

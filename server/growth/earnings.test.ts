@@ -256,6 +256,7 @@ test("what happens while the programme is off earns nothing, also later", async 
   const inviter = await newFriend();
   const friend = await more.qualifiedFriend(inviter);
   expect((await inviter.ask("POST", "/invites/reconcile")).json().error.code).toBe("INVITE_PROGRAM_DISABLED");
+  expect(await post(inviter, "/invites/leader-applications")).toBe("邀请活动暂未开放");
   await more.changeProgramme({ enabled: true });
   await stateOf(friend);
   expect(await stateOf(inviter)).toMatchObject({

@@ -2,7 +2,6 @@ import type { Id } from "../../contract/common";
 import { type InviteProgramState, ReadInvites, ReconcileInvites } from "../../contract/invites";
 import { chinaMonth } from "../../rules/china-time";
 import { clock } from "../base/clock";
-import { Refusal } from "../base/refusal";
 import type { Database } from "../database/connection";
 import { inTransaction } from "../database/connection";
 import { answer, type Routes } from "../http/answer";
@@ -14,7 +13,7 @@ import { countLevel } from "./friends";
 import { readLeaderApplication } from "./leaders";
 import { readMilestones } from "./milestones";
 import { endClaimWindows, payDueRewards } from "./payouts";
-import { boardRules, inviteProgramme, leaderTerms, rulesOf } from "./programme";
+import { boardRules, inviteProgramme, leaderTerms, rulesOf, runningProgramme } from "./programme";
 import { placeOf } from "./rankings";
 import { readRedPackets } from "./red-packets";
 import { readRelation } from "./relation";
@@ -28,9 +27,7 @@ export const inviteRoutes: Routes = async (app) => {
 
 /** Does for one user at once what the sweep would do within seconds. */
 async function reconcile(db: Database, { user }: Asked<typeof ReconcileInvites>) {
-  if (!(await inviteProgramme(db)).enabled) {
-    throw new Refusal("INVITE_PROGRAM_DISABLED", "邀请活动暂未开放", { status: 503 });
-  }
+  await runningProgramme(db);
   await inTransaction(db, (tx) => updateEligibility(tx, user.id));
   await endClaimWindows(db, user.id);
   await payDueRewards(db, user.id);

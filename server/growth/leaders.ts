@@ -10,7 +10,7 @@ import { answer, type Routes } from "../http/answer";
 import type { Asked } from "../http/asked";
 import { transact } from "../http/transact";
 import { countFriends } from "./friend-facts";
-import { inviteProgramme, leaderTerms } from "./programme";
+import { leaderTerms, runningProgramme } from "./programme";
 import { tellOfReward } from "./rewards";
 
 /** Whoever brings enough qualified friends within an assessment may become a leader, and stays one. */
@@ -24,7 +24,7 @@ type Assessment = typeof leaderApplications.$inferSelect;
 export async function applyAsLeader(tx: Tx, { user }: Asked<typeof ApplyAsLeader>) {
   await endAssessments(tx, user.id);
   const now = clock.now();
-  const { leaderAssessmentDays } = await inviteProgramme(tx);
+  const { leaderAssessmentDays } = await runningProgramme(tx);
   const { targetCount: target } = await leaderTerms(tx);
   const [made] = await tx
     .insert(leaderApplications)

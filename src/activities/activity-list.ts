@@ -1,6 +1,6 @@
 import type { OfficialActivity } from "../../contract/activities";
 import { api } from "../client/api";
-import { invite } from "../client/invitation";
+import { invite, paysForFriends } from "../client/invitation";
 import { remote } from "../client/remote";
 import { byId, icon, onInside } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -20,7 +20,8 @@ const refundActivities = remote(async () => {
   return items.filter(({ id, entryEnabled }) => entryEnabled !== false && !neverListed.includes(id));
 }, []);
 
-const listed = () => [...refundActivities.value, referralActivity()];
+/** That of the invitation programme runs as long as the programme. */
+const listed = () => [...refundActivities.value, ...(paysForFriends() ? [referralActivity()] : [])];
 
 /** The announcement is that of the activity opened last. */
 let openedLast = "";
@@ -65,7 +66,8 @@ function drawList(): Markup {
 <section class="card">
   ${cardHead("全部活动", "进入活动详情查看当前规则", html`<i class="pill">${running.length} 项进行中</i>`)}
   ${whenRead(refundActivities, () => html`${refundActivities.value.map(activityRow)}`)}
-  ${activityRow(referralActivity())}
+  ${paysForFriends() && activityRow(referralActivity())}
+  ${refundActivities.isRead && listed().length === 0 && html`<p class="empty">暂无活动，新活动会显示在这里</p>`}
 </section>`;
 }
 

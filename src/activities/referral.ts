@@ -1,5 +1,5 @@
 import type { OfficialActivity } from "../../contract/activities";
-import { invite, wechatProof } from "../client/invitation";
+import { invite, paysForFriends, wechatProof } from "../client/invitation";
 import { html, type Markup } from "../common/markup";
 import { cardHead } from "../shell/card-head";
 import { openService } from "../shell/service-page";
@@ -21,14 +21,13 @@ function rewardTexts() {
   };
 }
 
-/** The part of the invitation programme that concerns publishers, told as an activity. It runs as long as the programme. */
+/** The part of the invitation programme that concerns publishers, told as an activity */
 export function referralActivity(): OfficialActivity {
   const { membership, firstBounty, refresh } = rewardTexts();
-  const isPaused = invite.value && !invite.value.programConfiguration.configuration.enabled;
   return {
     id: REFERRAL_ID,
     title: "邀请悬赏主奖励",
-    status: isPaused ? "ended" : "active",
+    status: "active",
     summary: "仅限一级好友，包含会员购买、首赏上架和刷新包三层奖励。",
     entryEnabled: true,
     categoryLabel: "邀请推广活动",
@@ -60,6 +59,7 @@ export function openReferral() {
 }
 
 function drawReferral(): Markup {
+  if (!paysForFriends()) return html`<p class="kvl-real-empty">活动已结束</p>`;
   const { membership, firstBounty, refresh } = rewardTexts();
   const reward = (name: string, figure: string, note: string) =>
     html`<p class="row"><span><b>${name}</b><small>${note}</small></span><b class="money"><em>${figure}</em></b></p>`;

@@ -1,3 +1,4 @@
+import { hasDailyMissions } from "../client/home-config";
 import { refresh } from "../client/remote";
 import { byId, hide, isShown, onInside, show } from "../common/dom";
 import { draw } from "../common/draw";
@@ -79,6 +80,7 @@ function search(text: string) {
 }
 
 function drawDiscover() {
+  show(byId("discoverDaily"), hasDailyMissions());
   draw(
     byId("discoverTabs"),
     html`${channels.map(

@@ -1,4 +1,5 @@
 import type { InviteProgramState } from "../../contract/invites";
+import { paysForFriends } from "../client/invitation";
 import { html } from "../common/markup";
 import type { View } from "../shell/views";
 import { inviteBenefits } from "./benefits";
@@ -6,6 +7,7 @@ import { prizeRules } from "./boards";
 import { ofInvitations } from "./invitations";
 import { leaderButton, leaderCards } from "./leader-cards";
 import { actionButton, glyph, numberedList } from "./parts";
+import { NO_REWARDS } from "./rule-texts";
 
 export const benefitView = (id: string): View => ({
   kind: "benefit",
@@ -15,6 +17,8 @@ export const benefitView = (id: string): View => ({
 });
 
 function benefitPage(id: string, state: InviteProgramState) {
+  if (!paysForFriends())
+    return html`<p class="note">${NO_REWARDS}</p>${id === "leader" && leaderCards(state)}`;
   const benefit = inviteBenefits(state).find((one) => one.id === id);
   if (!benefit) return html``;
   return html`<section class="card growth-hero">

@@ -3,7 +3,7 @@ import { RED_PACKET_HOURS, usualRedPacket } from "../../rules/growth";
 import { CLAIM_WINDOW } from "../../rules/months";
 import { leastFriends, prizePoolCents } from "./boards";
 import { promisedText, rateText, totalText } from "./parts";
-import { conditions, prizesText } from "./rule-texts";
+import { conditions, NO_PRIZES, prizesText } from "./rule-texts";
 
 /** One of the ten things that inviting earns */
 export interface InviteBenefit {
@@ -117,21 +117,24 @@ function contests({
   programConfiguration,
 }: InviteProgramState): InviteBenefit[] {
   const { leaderAssessmentDays } = programConfiguration.configuration;
+  const prizes = prizesText("promotion");
   return [
     {
       id: "ranking",
       icon: "榜",
       title: "月度推广榜",
-      reward: totalText(prizePoolCents("promotion")),
-      summary: "按本期推广达标好友人数排名，名次靠前即可获得奖金。",
+      reward: prizes ? totalText(prizePoolCents("promotion")) : "未设奖金",
+      summary: `按本期推广达标好友人数排名，${prizes ? "名次靠前即可获得奖金。" : NO_PRIZES}`,
       status: RUNNING,
       target: "推广用户",
-      settlement: `月末结榜，${CLAIM_WINDOW}在推广榜单页手动领取，存入收益钱包，逾期失效。`,
+      settlement: prizes
+        ? `月末结榜，${CLAIM_WINDOW}在推广榜单页手动领取，存入收益钱包，逾期失效。`
+        : NO_PRIZES,
       conditions: [
         qualifiedFriend,
         `${realName()}${countedTasks}`,
         `您已完成实名认证，且至少有${leastFriends()}名推广达标好友才进入榜单，人数相同按较早达到当前人数者优先。`,
-        `本期奖金：${prizesText("promotion")}。`,
+        ...(prizes ? [`本期奖金：${prizes}。`] : []),
       ],
     },
     {

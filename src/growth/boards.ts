@@ -74,6 +74,10 @@ export function standingNote({ rank, gap, needsRealName }: RewardBoard["mine"], 
   return html`${standing && html`<p>${standing}</p>`}${isUnverified && realNameNote("完成实名认证后才会进入榜单")}`;
 }
 
+/** A server that tells of no time to claim them may still have some. */
+export const hasPrizes = ({ claimWindow, items }: RewardBoard) =>
+  claimWindow !== "" || items.some(({ prizeCents }) => prizeCents > 0);
+
 const medals = ["🥇", "🥈", "🥉"];
 
 export function rankingTable(board: RewardBoard, metricName: string, { isSettled = false } = {}) {
@@ -82,6 +86,7 @@ export function rankingTable(board: RewardBoard, metricName: string, { isSettled
     activityType === "promotion"
       ? metric.toLocaleString("zh-CN")
       : (metric / 100).toLocaleString("zh-CN", { minimumFractionDigits: 2 });
+  const withPrizes = hasPrizes(board);
   const row = (
     { displayName, publicId, metric, prizeCents }: RewardBoard["items"][number],
     position: number,
@@ -90,11 +95,11 @@ export function rankingTable(board: RewardBoard, metricName: string, { isSettled
       html`<td aria-label="第${position + 1}名">${medals[position] ?? position + 1}</td>`,
       html`<td>${displayName || `用户 ${publicId || "------"}`}</td>`,
       html`<td>${metricText(metric)}</td>`,
-      html`<td class="${prizeCents > 0 && "money"}">${yuanText(prizeCents)}</td>`,
+      withPrizes && html`<td class="${prizeCents > 0 && "money"}">${yuanText(prizeCents)}</td>`,
     ]}</tr>`;
   return html`<section class="card growth-board">
   <small>${dotted(isSettled ? "上期榜单已结算" : `每${REFRESH_MINUTES}分钟刷新`, tieBreak, claimWindow && `奖励领取：${claimWindow}`)}</small>
-  <table><thead><tr><th colspan="2">排名</th><th>${metricName}</th><th>奖金</th></tr></thead><tbody>${items.map(row)}</tbody></table>
+  <table><thead><tr><th colspan="2">排名</th><th>${metricName}</th>${withPrizes && html`<th>奖金</th>`}</tr></thead><tbody>${items.map(row)}</tbody></table>
   ${items.length === 0 && html`<p class="empty">${isSettled ? "上期无人上榜" : "本期还没有人上榜，达到上榜门槛后会显示在这里"}</p>`}
 </section>`;
 }

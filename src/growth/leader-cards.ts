@@ -2,15 +2,29 @@ import type { InviteProgramState, LeaderApplication, LeaderSubsidyPeriod } from 
 import { chinaMinute } from "../../rules/china-time";
 import { yuanText } from "../../rules/money";
 import { CLAIM_WINDOW } from "../../rules/months";
+import { paysForFriends } from "../client/invitation";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
 import { dateTimeText } from "../common/time-text";
 import { holdNote, lockedButton, percentOf } from "./parts";
 
 /** How far the user has come as a leader, and what there is to claim. */
-export function leaderCards({ leaderApplication, leaderSubsidyPeriods: [period] }: InviteProgramState) {
-  return html`${leaderApplication.status !== "not_applied" && progressCard(leaderApplication)}
-${period ? subsidyCard(period) : noSubsidyYet()}`;
+export function leaderCards(state: InviteProgramState) {
+  const { leaderApplication } = state;
+  const period = subsidyOf(state);
+  return html`${paysForFriends() && leaderApplication.status !== "not_applied" && progressCard(leaderApplication)}
+${period ? subsidyCard(period) : paysForFriends() && noSubsidyYet()}`;
+}
+
+/** Once inviting earns nothing more, only leaders who already have a place on the board are paid one. */
+export function subsidyOf({
+  leaderSubsidyPeriods: [period],
+  leaderPromotionQualification,
+}: InviteProgramState) {
+  if (!period || paysForFriends()) return period;
+  const isComing = period.status === "waiting" || period.status === "settling";
+  const isEarned = isComing ? leaderPromotionQualification.qualified : period.status !== "unavailable";
+  return isEarned ? period : undefined;
 }
 
 const buttons = {

@@ -1,6 +1,7 @@
 import type { Benefit } from "../../contract/benefits";
 import { yuanText } from "../../rules/money";
 import { profile } from "../client/account";
+import { hasDailyMissions } from "../client/home-config";
 import { invite } from "../client/invitation";
 import { html } from "../common/markup";
 import { serverNow } from "../common/server-time";
@@ -40,13 +41,13 @@ function newbiePage() {
   <header class="head"><h3>新人福利任务</h3><small>${done}/${all.length} · 共${yuanText(rewardsCents(all))}元</small></header>
   <ol class="growth-goals">${all.map((mission) => missionRow(mission, isOver))}</ol>
 </section>
-<p class="growth-footnote">三项按顺序完成；任务和提现进度每日重置，奖励资格、有效期和领取状态均以真实后端记录为准。${conditions.countedTasks}</p>
+<p class="growth-footnote">${all.length === 3 && "三项按顺序完成；"}任务和提现进度每日重置，奖励资格、有效期和领取状态均以真实后端记录为准。${conditions.countedTasks}</p>
 <section class="card stack">
   <header class="head"><h3>新人进阶</h3><small>当前完成 ${done}/${all.length}</small></header>
-  ${stages([true, done >= 1, done >= 2, done >= all.length])}
+  ${stages(done, all.length)}
   <p class="row boxed">${nextStep(all.length - done, isOver)}</p>
 </section>
-<nav class="actions even" aria-label="更多福利">${pageButton("daily", "每日福利")}${actionButton("hall", "任务大厅", "btn primary")}${pageButton("invite", "邀请好友")}</nav>`;
+<nav class="actions even" aria-label="更多福利">${hasDailyMissions() && pageButton("daily", "每日福利")}${actionButton("hall", "任务大厅", "btn primary")}${pageButton("invite", "邀请好友")}</nav>`;
 }
 
 function statusCard() {
@@ -81,9 +82,10 @@ function whatIsMissing({ prerequisiteMet, requiresWechatBinding, wechatBindingMe
 ${requiresWechatBinding && !wechatBindingMet && html`<p class="growth-missing">需绑定微信 <button type="button" class="link" data-mine-action="bind-wechat">去绑定</button></p>`}`;
 }
 
-function stages(areDone: boolean[]) {
-  const names = ["完成注册", "首项福利", "两项达成", "全部完成"];
-  return html`<ol class="growth-stages">${names.map((name, index) => html`<li class="${areDone[index] && "on"}"><b>${areDone[index] ? "✓" : index + 1}</b>${name}</li>`)}</ol>`;
+/** The operator may have taken some of the three missions out. */
+function stages(done: number, count: number) {
+  const names = [...["完成注册", "首项福利", "两项达成"].slice(0, count), "全部完成"];
+  return html`<ol class="growth-stages">${names.map((name, index) => html`<li class="${done >= index && "on"}"><b>${done >= index ? "✓" : index + 1}</b>${name}</li>`)}</ol>`;
 }
 
 function nextStep(remaining: number, isOver: boolean) {

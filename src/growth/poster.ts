@@ -1,3 +1,4 @@
+import { paysForFriends } from "../client/invitation";
 import { darkModules, fitsQrCode } from "./qr-code";
 
 type Pen = CanvasRenderingContext2D;
@@ -8,7 +9,7 @@ export const posterTexts = {
   slogan: "让每份认真都有回报",
   kicker: "轻松接单 · 灵活赚收益",
   headline: ["发现好任务", "开启你的增收计划"],
-  chips: ["做任务", "赚收益", "邀好友"],
+  chips: () => ["做任务", "赚收益", ...(paysForFriends() ? ["邀好友"] : [])],
   codeHint: "注册时填写邀请码即可建立邀请关系",
 };
 
@@ -41,7 +42,7 @@ function paintMessage(pen: Pen) {
   write(pen, slogan, 155, 120, "18px", "#ffe1d6");
   write(pen, kicker, 60, 220, "22px", "#ffe1d4");
   for (const [line, text] of headline.entries()) write(pen, text, 60, 300 + 80 * line, "900 62px", "#fff");
-  for (const [position, text] of chips.entries()) {
+  for (const [position, text] of chips().entries()) {
     const x = 60 + 134 * position;
     fillBox(pen, [x, 425, 120, 48, 24], "#ffffff22");
     write(pen, text, x + 60, 457, "19px", "#fff", "center");

@@ -1,6 +1,7 @@
 import type { GrowthTier, InviteProgramState, PromotionReward } from "../../contract/invites";
 import { leastRanked } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
+import { paysForFriends } from "../client/invitation";
 import { html } from "../common/markup";
 import { dotted } from "../shell/dotted";
 import { whenRead } from "../shell/lists";
@@ -45,10 +46,11 @@ const prizeObstacles: Partial<Record<PromotionReward["status"], string>> = {
 function ranking({ growth, promotionReward: prize }: InviteProgramState) {
   const board = boards.value?.boards.promotion;
   const { rank, gap = 0 } = board?.mine ?? {};
-  const standing =
+  const distance =
     rank && gap > 0
       ? `距离上一名还差 ${gap} 人`
       : `至少${board && leastRanked(board)}名推广达标好友才进入榜单`;
+  const standing = paysForFriends() ? distance : "";
   const obstacle = prize && prizeObstacles[prize.status];
   return html`${tabSwitch(tabs, "invite:promotion")}${activityBar()}
 <section class="card growth-hero leader-summary">
@@ -67,7 +69,7 @@ ${
 }
 
 function prizeButton(prize: PromotionReward | null) {
-  if (!prize || prize.status === "expired") return actionButton("share", "继续邀请");
+  if (!prize || prize.status === "expired") return paysForFriends() && actionButton("share", "继续邀请");
   if (prize.status === "claimable") {
     return html`<button type="button" class="btn primary wide" data-real-promotion-claim="${prize.periodKey}">领取上月榜单奖金 ${yuanText(prize.rewardCents)}元</button>`;
   }
@@ -75,8 +77,11 @@ function prizeButton(prize: PromotionReward | null) {
   return lockedButton(texts[prize.status], "btn wide");
 }
 
-const shownTiers = ({ growth }: InviteProgramState) =>
-  growth.tiers.filter(({ enabled }) => enabled).sort((one, other) => one.sortOrder - other.sortOrder);
+/** Those that can still be reached, or have been */
+export const shownTiers = ({ growth }: InviteProgramState) =>
+  growth.tiers
+    .filter(({ enabled, status }) => enabled && (paysForFriends() || status !== "in_progress"))
+    .sort((one, other) => one.sortOrder - other.sortOrder);
 
 function milestones(state: InviteProgramState) {
   const count = state.growth.completedLevel1Count;
@@ -92,14 +97,17 @@ function milestones(state: InviteProgramState) {
     html`<span><small>本期推广达标好友</small><b class="money plain"><em>${count}</em>人</b></span>`,
     html`<span><small>当前裂变收益</small><b class="money"><em>${yuanText(claimedCents)}</em>元</b></span>`,
   ]}</div>
-  ${actionButton("share", "立即邀请")}
+  ${paysForFriends() && actionButton("share", "立即邀请")}
 </section>
-<section class="card rows">
+${tiers.length > 0 ? tierList(tiers, count) : emptyCard("阶", "本期没有裂变奖励", "已达成的奖励会显示在这里。")}`;
+}
+
+const tierList = (tiers: GrowthTier[], count: number) =>
+  html`<section class="card rows">
   <header class="head"><span><h3>裂变奖励按当前活动规则结算</h3><small>与推广榜共用本期同一达标好友名单和人数</small></span></header>
   <ol class="growth-goals">${tiers.map((tier) => milestoneRow(tier, count))}</ol>
 </section>
 <p class="growth-footnote">进度按月重置；当月逐档领取，${conditions.milestoneEnd}</p>`;
-}
 
 const standings: Record<GrowthTier["status"], string> = {
   in_progress: "",

@@ -3,7 +3,7 @@ import { chinaMonth } from "../../rules/china-time";
 import { QUALIFYING_INCOME_CENTS } from "../../rules/growth";
 import { yuanText } from "../../rules/money";
 import { api } from "../client/api";
-import { wechatProof } from "../client/invitation";
+import { paysForFriends, wechatProof } from "../client/invitation";
 import { paged } from "../client/paged";
 import { refresh } from "../client/remote";
 import { byId } from "../common/dom";
@@ -16,6 +16,7 @@ import { thisMonth } from "./boards";
 import { redrawFromTop } from "./feature-page";
 import { ofInvitations } from "./invitations";
 import { actionButton, emptyCard } from "./parts";
+import { NO_REWARDS } from "./rule-texts";
 
 type Level = InviteRecord["level"];
 
@@ -68,9 +69,14 @@ function recordsPage({ stats }: InviteProgramState) {
   autocomplete="off" value="${filter.search}" placeholder="在${name}中输入下级 ID" aria-label="${name}下级 ID"></span>
   <button type="submit" class="btn soft">查找</button>${filter.search && actionButton("clear-invite-search", "清除", "btn quiet")}
 </form>
-${filter.level === 1 && html`<p class="fine">微信实名未完成的好友，须${wechatProof()}；在完成三方实名之前，好友的任务不产生分成；每位好友一次的奖励会保留，届时发放。</p>`}
+${filter.level === 1 && html`<p class="fine">${whatProofsBring()}</p>`}
 ${whenRead(friends, friendList)}`;
 }
+
+const whatProofsBring = () =>
+  paysForFriends()
+    ? `微信实名未完成的好友，须${wechatProof()}；在完成三方实名之前，好友的任务不产生分成；每位好友一次的奖励会保留，届时发放。`
+    : `${NO_REWARDS}如有好友此前带来的奖励还未发放，请提醒他完成三方实名，其中微信实名须${wechatProof()}。`;
 
 const counts = (title: string, first: number, second: number) =>
   html`<section aria-label="${title}"><h3>${title}</h3><p><small>一级好友</small> <b>${first} 人</b></p><p><small>二级好友</small> <b>${second} 人</b></p></section>`;

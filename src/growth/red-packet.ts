@@ -4,7 +4,7 @@ import { yuanText } from "../../rules/money";
 import { api } from "../client/api";
 import { ApiError } from "../client/api-error";
 import type { Action } from "../client/area";
-import { invite } from "../client/invitation";
+import { invite, paysForFriends } from "../client/invitation";
 import { keyedWrite } from "../client/keyed-writes";
 import { refresh } from "../client/remote";
 import { byId, icon, isShown, onInside } from "../common/dom";
@@ -17,6 +17,7 @@ import { notify } from "../shell/toast";
 import { wallet } from "../wallet/wallet";
 import { changeInvitations } from "./invitations";
 import { holdNote, lockedButton } from "./parts";
+import { NO_REWARDS } from "./rule-texts";
 import { openShareSheet } from "./share-sheet";
 
 /** The packet that a new friend brings: the server has drawn its amount, and tells it on opening. */
@@ -100,7 +101,7 @@ function takePacket(packet: LoginRedPacket | undefined) {
 const arrivedText = ({ rewardCents = 0 }: LoginRedPacket) => `已到账 ${yuanText(rewardCents)}元`;
 
 function content() {
-  const most = invite.value?.loginRedPacket.maximumReward;
+  const most = paysForFriends() ? invite.value?.loginRedPacket.maximumReward : undefined;
   return html`<header class="head">${[
     html`<span class="tags"><i class="flag pin">福利10</i>${most !== undefined && html`<i class="pill">最高 ${most} 元</i>`}</span>`,
     html`<button type="button" class="close" aria-label="关闭" data-login-packet-close>${icon("close")}</button>`,
@@ -126,6 +127,7 @@ function packetState() {
   const told = (result: string, explanation: string) =>
     html`<div role="status"><h3>${result}</h3><p class="fine">${explanation}</p>${holdNote(packet?.reason)}</div>`;
   if (!packet || !knownStates.includes(packet.status)) {
+    if (!paysForFriends()) return told("暂无待拆红包", NO_REWARDS);
     return html`${told("暂无待拆红包", "新好友通过您的邀请注册登录，并绑定已实名微信后，您可获得一次拆红包机会。")}
 <button type="button" class="btn primary wide" data-login-packet-invite>立即邀请好友</button>`;
   }

@@ -7,6 +7,7 @@ import {
   boards,
   closedBoard,
   closedBoards,
+  hasPrizes,
   periodText,
   prizeRules,
   prizeRulesOf,
@@ -69,7 +70,7 @@ function runningBoard() {
   const { metric, rank, gap } = board.mine;
   const distance = rank === 1 ? "当前位列榜首" : `距离${rank ? "上一名" : "上榜"}还差 ${yuanText(gap)}`;
   return html`<section class="card growth-hero leader-summary">
-  <small>${headline}</small>
+  ${hasPrizes(board) && html`<small>${headline}</small>`}
   <h2>本期${metricName} ${yuanText(metric)}</h2>
   <strong>${rank ? `当前排名 第${rank}名` : "暂未进入榜单"}</strong>
   ${standingNote(board.mine, distance)}

@@ -78,7 +78,7 @@ function posterPreview() {
   return html`<div class="growth-poster">
   <header class="summary middle">${glyph("榕")}<div><b>榕帆集</b><small>${slogan}</small></div></header>
   <div><small>${kicker}</small>${headline.map((line) => html`<strong>${line}</strong>`)}</div>
-  <p class="tags">${chips.map((chip) => html`<i class="pill">${chip}</i>`)}<span aria-hidden="true"><i>¥</i><i>+</i><i>¥</i></span></p>
+  <p class="tags">${chips().map((chip) => html`<i class="pill">${chip}</i>`)}<span aria-hidden="true"><i>¥</i><i>+</i><i>¥</i></span></p>
   <footer>
     <p><small>我的邀请码</small><strong data-invite-share-code>${inviteCode()}</strong><small>${codeHint}</small></p>
     ${fitsQrCode(link()) && html`<figure><img src="${qrDataUrl(link())}" alt="专属邀请二维码" width="120" height="120" data-invite-share-qr><figcaption>扫码注册</figcaption></figure>`}

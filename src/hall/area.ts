@@ -1,11 +1,11 @@
 import "./basic-server";
 import "./hall.css";
 import type { Area } from "../client/area";
-import { refresh } from "../client/remote";
+import { homeConfig } from "../client/home-config";
 import { changeFilter, filter } from "../tasks/hall-filter";
 import { setSystemAnnouncements, startAnnouncements } from "./announcements-screen";
 import { startHall } from "./hall-screen";
-import { homeConfig, hostSetterOf } from "./home-configuration";
+import { hostSetterOf, syncHomeConfig } from "./home-configuration";
 import { startHome } from "./home-screen";
 import { quickActions, startQuickButtons } from "./quick-buttons";
 
@@ -18,7 +18,7 @@ export const hall: Area = {
     startQuickButtons();
   },
   actions: quickActions,
-  readPublic: () => refresh(homeConfig),
+  readPublic: () => syncHomeConfig().catch(() => {}),
   forget: () => filter.keyword && changeFilter({ keyword: "" }),
   host: {
     setHomeBanners: hostSetterOf("banners"),

@@ -1,22 +1,18 @@
-import type { HomeAnnouncement, HomeBanner, HomeConfiguration, HomeFeatureEntry } from "../../contract/home";
+import type { HomeAnnouncement, HomeBanner, HomeFeatureEntry } from "../../contract/home";
 import { firstAnnouncements, firstHomeConfiguration } from "../../rules/home";
-import { api } from "../client/api";
-import { remote } from "../client/remote";
+import { askForHomeConfig, homeConfig } from "../client/home-config";
 import { redraw } from "../shell/redraw";
 
-/** Banners, entries and announcements of the home screen */
-export const homeConfig = remote(askForConfig, null, {
-  isPublic: true,
-  follow: () => (fromHost = {}),
-});
-
-async function askForConfig(): Promise<HomeConfiguration | null> {
-  return (await api("GET /ui/home-config")).config ?? homeConfig.value;
+/** What the server says takes the place of what a host has set. */
+export async function syncHomeConfig() {
+  await homeConfig.read();
+  fromHost = {};
+  redraw();
 }
 
 /** What a host has set, even while this was on its way, holds until the next synchronisation. */
 export async function readHomeConfig() {
-  const config = await askForConfig();
+  const config = await askForHomeConfig();
   if (Object.keys(fromHost).length === 0) homeConfig.set(config);
 }
 

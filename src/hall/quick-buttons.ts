@@ -2,7 +2,8 @@ import { nextChinaDay } from "../../rules/china-time";
 import { statusOf } from "../applications/application-texts";
 import { openApplicationsPage } from "../applications/applications-screen";
 import type { Action } from "../client/area";
-import { byId } from "../common/dom";
+import { hasDailyMissions } from "../client/home-config";
+import { byId, show } from "../common/dom";
 import { serverNow } from "../common/server-time";
 import { openDetail } from "../detail/detail-screen";
 import { openTask } from "../detail/open-task";
@@ -53,6 +54,7 @@ function drawOngoing() {
     "aria-label",
     ongoing ? `进入我的报名，${ongoing}个任务进行中` : "进入我的报名",
   );
+  show(byId("hallDailyBenefit"), hasDailyMissions());
   writeDailyCountdown();
 }
 

@@ -1,4 +1,5 @@
 import { liveMembership, profile } from "../client/account";
+import { paysForFriends } from "../client/invitation";
 import { refresh } from "../client/remote";
 import { session } from "../client/session";
 import { memberCard } from "../commerce/member-card";
@@ -24,6 +25,10 @@ function drawMine() {
     html`${walletCard("income", "收益余额", "任务、推广及活动收益")}${walletCard("bounty", "悬赏余额", "发布任务与推广服务支出")}`,
   );
   draw(byId("mineClub"), memberCard());
+  draw(
+    byId("minePromotion"),
+    html`${paysForFriends() ? "好友持续完成任务，持续获得推广奖励" : "邀请好友，查看邀请记录"}`,
+  );
 }
 
 function whoIAm() {

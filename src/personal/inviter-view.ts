@@ -1,5 +1,5 @@
 import type { CommissionReason } from "../../contract/invites";
-import { invite } from "../client/invitation";
+import { invite, paysForFriends } from "../client/invitation";
 import { html, type Markup } from "../common/markup";
 import { whenRead } from "../shell/lists";
 import { explanation } from "./personal-forms";
@@ -21,12 +21,14 @@ function relation(): Markup {
   const isBound = status === "bound";
   const name = invitation?.displayInviterName || person?.displayName || invitation?.inviterId;
   const inviter = (isBound && name) || "官方";
-  const restriction = !commission?.eligible && commission?.reasonCode && missing[commission.reasonCode];
+  const earns = paysForFriends();
+  const restriction =
+    earns && !commission?.eligible && commission?.reasonCode && missing[commission.reasonCode];
   return html`<section class="card rows">
     <header class="head"><h2>我的邀请人</h2></header>
     <p class="row"><span>邀请人</span><b>${inviter}</b></p>
     <p class="row"><span>绑定状态</span><b>${stateText()}</b></p>
-    ${isBound && html`<p class="row"><span>分成状态</span><b>${commission?.eligible ? "正常" : "分成受限"}</b></p>`}
+    ${isBound && earns && html`<p class="row"><span>分成状态</span><b>${commission?.eligible ? "正常" : "分成受限"}</b></p>`}
   </section>
   ${
     restriction &&
@@ -42,7 +44,7 @@ function relation(): Markup {
   ${explanation(
     "邀请关系说明",
     isBound
-      ? "邀请关系已经建立，任务和游戏分成以服务端实名、设备及收益时间复核结果为准。"
+      ? `邀请关系已经建立${earns ? "，任务和游戏分成以服务端实名、设备及收益时间复核结果为准" : ""}。`
       : "当前未建立真实邀请关系，官方仅为页面显示，不会创建官方账号、上下级链路或奖励。",
   )}`;
 }
@@ -58,9 +60,11 @@ const isAppealing = (status = "") => !["", "resolved", "closed"].includes(status
 
 function secondHandDevice(isBound: boolean): Markup {
   const { appealAvailable, appealStatus } = invite.value?.invitation ?? {};
-  const text = isBound
+  const boundText = paysForFriends()
     ? "已建立的邀请关系因注册设备重复暂停后续分成；申诉通过后仅从通过时间恢复，限制期间不补发。"
-    : "检测到注册设备重复，当前邀请人为官方，未建立奖励关系。申诉通过后将自动绑定原邀请人，并从通过时间起计算分成。";
+    : "注册设备重复，邀请人此前的奖励因此暂缓；申诉通过后发放。";
+  const unboundText = `检测到注册设备重复，当前邀请人为官方，未建立奖励关系。申诉通过后将自动绑定原邀请人${paysForFriends() ? "，并从通过时间起计算分成" : ""}。`;
+  const text = isBound ? boundText : unboundText;
   return html`<p class="note"><span><b>设备重复</b><br />${text}</span></p>
   ${
     isAppealing(appealStatus)
