@@ -184,10 +184,10 @@ export const SystemSettings = Type.Object({
   platformName: Type.String({ minLength: 2, maxLength: 40 }),
   supportLabel: Type.String({ minLength: 2, maxLength: 40 }),
   announcementBanner: Type.String({ maxLength: 200 }),
-  registrationEnabled: Type.Boolean(),
-  taskPublishingEnabled: Type.Boolean(),
-  withdrawalsEnabled: Type.Boolean(),
-  supportEnabled: Type.Boolean(),
+  registrationEnabled: Type.Boolean({ untold: true }),
+  taskPublishingEnabled: Type.Boolean({ untold: true }),
+  withdrawalsEnabled: Type.Boolean({ untold: true }),
+  supportEnabled: Type.Boolean({ untold: true }),
 });
 export type SystemSettings = Static<typeof SystemSettings>;
 
