@@ -51,9 +51,7 @@ async function submit() {
   } catch (error) {
     if (error instanceof ApiError && error.code === "PHONE_REGISTERED") return leadToSignIn(error.message);
     setStatus(statusMessage(error));
-    if (error instanceof ApiError && error.code === "LOGIN_INVALID") {
-      markField(gateField("password"), error.message);
-    }
+    if (error instanceof ApiError && error.code === "LOGIN_INVALID") markField(gateField("password"));
     return;
   }
   // Not awaited: on a slow line the form would still be busy for whoever signs in next.
