@@ -14,6 +14,7 @@ import { startFieldFaults } from "./shell/field-fault";
 import { startLists } from "./shell/lists";
 import { startPictureForms } from "./shell/picture-form";
 import { startPictureViewer } from "./shell/picture-viewer";
+import { startAvatars } from "./shell/pictures";
 import { startPreview } from "./shell/preview";
 import { redraw } from "./shell/redraw";
 import { followTaps } from "./shell/second-tap";
@@ -33,6 +34,7 @@ export function startApp(areas: Area[]) {
   startLists();
   startDialogs();
   startPictureViewer();
+  startAvatars();
   startPictureForms();
   startBrowserBack();
   servicePage.start();

@@ -6,6 +6,24 @@ export function tileAddress(address: string): string {
   return /\/api\/v1\/files\/(pictures|downloads)\/[\w-]+$/.test(address) ? `${address}?size=tile` : address;
 }
 
+/** Where an avatar cannot be had, the browser would draw its sign of a broken picture: the circle stays empty instead. */
+export function startAvatars() {
+  document.addEventListener(
+    "error",
+    ({ target }) => {
+      const picture = target as Element;
+      if (picture.matches?.(".avatar img, .chat-avatar")) picture.classList.add("missing");
+    },
+    true,
+  );
+  window.addEventListener("online", () => {
+    for (const picture of document.querySelectorAll("img.missing")) {
+      picture.classList.remove("missing");
+      picture.setAttribute("src", picture.getAttribute("src") ?? "");
+    }
+  });
+}
+
 /** Opens the file picker, so that the same file can be chosen again. */
 export function openPicker(id: string) {
   const picker = byId<HTMLInputElement>(id);
