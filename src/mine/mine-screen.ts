@@ -24,6 +24,10 @@ function drawMine() {
     byId("mineWallets"),
     html`${walletCard("income", "收益余额", "任务、推广及活动收益")}${walletCard("bounty", "悬赏余额", "发布任务与推广服务支出")}`,
   );
+  const isLong = (["income", "bounty"] as const).some(
+    (side) => balanceText(side).length > "99,999.99".length,
+  );
+  byId("mineWallets").classList.toggle("long", isLong);
   draw(byId("mineClub"), memberCard());
   draw(
     byId("minePromotion"),
@@ -45,11 +49,9 @@ function whoIAm() {
 
 function walletCard(side: "income" | "bounty", name: string, purpose: string) {
   const isIncome = side === "income";
-  const balance = balanceText(side);
-  const isLong = balance.length > "99,999.99".length;
   return html`<button type="button" class="${isIncome ? "task-wallet" : "bounty-wallet"}" data-mine-action="${side}-wallet">${[
     html`<small>${name}</small>`,
-    html`<b class="money ${isIncome || "plain"} ${isLong && "long"}">¥<em>${balance}</em></b>`,
+    html`<b class="money ${isIncome || "plain"}">¥<em>${balanceText(side)}</em></b>`,
     html`<small>${purpose}</small>`,
     html`<span class="link">查看明细${icon("next", "small")}</span>`,
   ]}</button>`;
