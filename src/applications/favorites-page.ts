@@ -37,7 +37,7 @@ function favoritesPage(): Markup {
   return html`<header class="kvl-real-card">
   <small>我的任务收藏夹</small>
   <div class="head"><h2>稍后继续处理</h2><small>${count} 个收藏</small></div>
-  <p>收藏保存在当前真实账号中，可随时查看任务状态或取消收藏。</p>
+  <p class="fine">收藏保存在当前真实账号中，可随时查看任务状态或取消收藏。</p>
 </header>
 ${items.length > 0 ? items.map(favoriteCard) : !hasMore && noFavorites()}
 ${moreOf(favorites)}`;
