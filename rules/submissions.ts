@@ -16,3 +16,9 @@ export function copiedText(submission: Pick<ServerApplication, "payload">): stri
   const [only, ...others] = stepValues;
   return only && others.length === 0 && !note.trim() ? only.value : submissionText(submission);
 }
+
+/** The note with which the app sends what was asked for, for servers that keep no step's value. */
+export function infoText(values: { type: string; value: string }[]): string {
+  const texts = values.filter(({ type }) => type === "info").map(({ value }) => value);
+  return texts.join("；");
+}

@@ -36,7 +36,7 @@ test("a publisher works through a task's submissions, and the member sees each d
   page.on("requestfinished", (request) => request.url().includes("/files/downloads/") && fetched++);
   await rows(page).first().click();
   await expectProofsOf(page, "最早的一位");
-  await expect(page.getByText("第3步 收集手机号：139****1234")).toBeVisible();
+  await expect(page.getByText("139****1234", { exact: true })).toBeVisible();
   await expectUsable(page, "a submission");
   await press(page, "上一条待审核记录");
   await isTold(page, "已是第一条");

@@ -4,6 +4,7 @@ import type { StepDetail } from "../../contract/tasks";
 import { isOverdue, ONLY_APPEAL_LEFT, paidText, standingAfter, tooLateTexts } from "../../rules/applications";
 import { beijingTime } from "../../rules/china-time";
 import { maskAccount } from "../../rules/masks";
+import { infoText } from "../../rules/submissions";
 import { clock } from "../base/clock";
 import { conflict, invalid } from "../base/refusal";
 import { only, type Tx } from "../database/connection";
@@ -95,11 +96,6 @@ function readStepValues(
     }
     return [{ stepNumber, type, label: instruction, value }];
   });
-}
-
-function infoText(values: StepValue[]): string {
-  const texts = values.filter(({ type }) => type === "info").map(({ value }) => value);
-  return texts.join("；");
 }
 
 /** Nobody is ever shown the whole number, so it is not kept. */

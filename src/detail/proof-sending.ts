@@ -1,5 +1,6 @@
 import type { ServerApplication } from "../../contract/applications";
 import type { Id } from "../../contract/common";
+import { infoText } from "../../rules/submissions";
 import { api } from "../client/api";
 import { isRefusal } from "../client/api-error";
 import { keyedWrite } from "../client/keyed-writes";
@@ -87,10 +88,9 @@ async function fileIdOf(picture: ProofPicture): Promise<Id<"file">> {
 function handIn(application: ServerApplication, proof: Proof, proofs: Id<"file">[], tidyUp: () => void) {
   const { id, taskId, revision, taskSnapshot } = application;
   const values = stepValues(askedSteps(taskSnapshot), proof);
-  const told = values.filter(({ type }) => type === "info").map(({ value }) => value);
   const body = {
     proofs,
-    note: told.join("；") || "已按任务步骤完成并提交验证资料",
+    note: infoText(values) || "已按任务步骤完成并提交验证资料",
     stepValues: values.map(({ stepNumber, value }) => ({ stepNumber, value })),
     expectedRevision: revision,
   };

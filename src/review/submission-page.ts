@@ -1,5 +1,5 @@
 import { MOST_REJECTIONS } from "../../rules/applications";
-import { submissionText } from "../../rules/submissions";
+import { infoText, submissionText } from "../../rules/submissions";
 import { type Remote, refresh, remote } from "../client/remote";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
@@ -130,9 +130,23 @@ ${submittedAt || status === "pending" ? html`${gallery(proofsOf(submission))}${w
 
 function writtenText(submission: Submission): Markup {
   const text = submissionText(submission);
+  const answers = submission.payload?.stepValues ?? [];
+  const copy =
+    text &&
+    html`<button type="button" class="btn small" data-review-copy-text="true">${icon("copy", "small")}复制</button>`;
+  if (answers.length > 0) {
+    const told = answers.map(
+      ({ type, label, value }) =>
+        html`<div class="review-answer"><h3>${label || (type === "phone" ? "收集手机号" : "收集信息")}</h3><b class="lines">${value}</b></div>`,
+    );
+    const note = submission.payload?.note.trim();
+    // Our app sends the answers as the note too, and some servers keep it.
+    const ownNote = note && note !== infoText(answers) && html`<p class="fine lines">${note}</p>`;
+    return html`<section class="card"><div class="summary"><div class="stack">${told}${ownNote}</div>${copy}</div></section>`;
+  }
   return html`<section class="card review-text">
   <header class="head"><h3>${textHeading(submission)}</h3></header>
-  <p class="row boxed"><span class="lines">${text || "未填写文字内容"}</span>${text && html`<button type="button" class="btn small" data-review-copy-text="true">${icon("copy", "small")}复制</button>`}</p>
+  <p class="row boxed"><span class="lines">${text || "未填写文字内容"}</span>${copy}</p>
 </section>`;
 }
 
