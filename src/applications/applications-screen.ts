@@ -188,7 +188,7 @@ function card(application: ServerApplication): Markup {
     html`<span class="avatar"><img src="${publisherAvatar(taskSnapshot)}" alt="" loading="lazy"></span>`,
     html`<h3>${name}</h3>`,
     html`<b class="money">＋<em>${rewardOf(application)}</em>元</b>`,
-    html`<small>报名时间：${fullTimeText(registeredAt)}</small>`,
+    html`<small>报名时间：<span>${fullTimeText(registeredAt)}</span></small>`,
   ]}</div>
   <p class="row compact"><i class="pill ${status}">${pillText(application)}</i>${deadline(application)}</p>
   ${application.appealDeadline && html`<small>${CORRECTIONS_IN_WORDS}复审已用完，仅可申诉</small>`}

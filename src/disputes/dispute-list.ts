@@ -73,7 +73,7 @@ function drawCenter(): Markup {
   const count = tab && lists[tab].first?.counts[tab];
   return html`<section class="card stack">
   <header class="summary middle"><div><h2>任务订单辩诉</h2><small>每起争议对应一笔任务订单，全流程留痕</small></div><button type="button" class="btn small" data-kvl-rights-rules>规则说明</button></header>
-  <dl class="dispute-facts boxed"><div><dt>争议订单</dt><dd>${count ?? "--"}笔</dd></div><div><dt>答辩规则</dt><dd>${DEFENSE_HOURS}小时 · 每方${MOST_STATEMENTS}次</dd></div></dl>
+  <dl class="dispute-facts boxed"><div><dt>争议订单</dt><dd>${count ?? "--"}笔</dd></div><div><dt>答辩规则</dt><dd>${dotted(`${DEFENSE_HOURS}小时`, `每方${MOST_STATEMENTS}次`)}</dd></div></dl>
 </section>
 <nav class="chips" aria-label="争议方向">${Object.entries(directionTexts).map(
     ([direction, text]) =>

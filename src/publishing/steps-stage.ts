@@ -2,6 +2,7 @@ import { activePlanId, activePlanName } from "../commerce/holdings";
 import { icon } from "../common/dom";
 import { html, type Markup } from "../common/markup";
 import { dailyQuota } from "../demonstration/owned";
+import { dotted } from "../shell/dotted";
 import { tileAddress } from "../shell/pictures";
 import { chargeOf, costRows, sumText } from "./cost";
 import { faultNote } from "./faults";
@@ -29,7 +30,7 @@ function stepCard(step: Step, number: number, count: number) {
   <header><b>${number}</b>${move("up", "上移", "↑", number === 1)}${move("down", "下移", "↓", number === count)}<button type="button" data-step-action="remove" aria-label="删除">删除</button></header>
   <button type="button" class="row" data-step-summary>${[
     picture && asset ? html`<img class="glyph" src="${tileAddress(asset)}" alt="">` : stepMark(label),
-    html`<span><b class="copy short">${step.instruction || prompt}</b><small>${label} · ${state(step)}</small></span>`,
+    html`<span><b class="copy short">${step.instruction || prompt}</b><small>${dotted(label, ...state(step).split(" · "))}</small></span>`,
     icon("next", "small"),
   ]}</button>${faultNote("stepDetails", number)}
   ${Object.entries(values).map(([field, value]) => html`<input type="hidden" data-step-field="${field}" value="${value}">`)}
