@@ -17,4 +17,4 @@ export const taskLine = (task: OwnTask, mark: string) =>
 export const rule = (mark: string, title: string, text: string) =>
   html`<div class="row compact"><i class="glyph" aria-hidden="true">${mark}</i><span><b>${title}</b><small>${text}</small></span></div>`;
 
-export const tip = (text: string) => html`<p class="fine">${text}</p>`;
+export const tip = (text: string) => html`<p><small>${text}</small></p>`;
