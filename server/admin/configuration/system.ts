@@ -42,7 +42,7 @@ async function readConfiguration(db: Database, { settings }: Asked<typeof ReadCo
     providers: {
       sms: state(sms, "阿里云"),
       payment: state(alipay, "支付宝"),
-      payout: { configured: false, provider: `人工打款到支付宝${settings.wechatPayouts ? "或微信" : ""}` },
+      payout: { configured: true, provider: `人工打款到支付宝${settings.wechatPayouts ? "或微信" : ""}` },
       realName: state(identity, "阿里云"),
       wechat: state(wechat, "微信服务号"),
     },
