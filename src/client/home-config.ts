@@ -6,7 +6,7 @@ import { remote } from "./remote";
 export const homeConfig = remote(askForHomeConfig, null, { isPublic: true });
 
 /** A reply without a configuration changes nothing. */
-export async function askForHomeConfig(): Promise<HomeConfiguration | null> {
+async function askForHomeConfig(): Promise<HomeConfiguration | null> {
   return (await api("GET /ui/home-config")).config ?? homeConfig.value;
 }
 

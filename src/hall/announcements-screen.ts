@@ -1,9 +1,10 @@
 import type { HomeAnnouncement } from "../../contract/home";
+import { homeConfig } from "../client/home-config";
 import { byId, icon, onInside, show } from "../common/dom";
 import { html } from "../common/markup";
 import { drawsItself } from "../shell/redraw";
 import { pageOfViews } from "../shell/views";
-import { announcements, readHomeConfig, takeAnnouncements } from "./home-configuration";
+import { announcements, takeAnnouncements } from "./home-configuration";
 import { startRotation } from "./rotation";
 
 /** The platform's announcements: one after the other in the notice bar of the home screen, and on their page. */
@@ -31,7 +32,7 @@ export function openAnnouncementPage() {
   page.open({
     kind: "announcements",
     title: "系统公告",
-    read: readHomeConfig,
+    read: homeConfig.read,
     draw: list,
     left: restartNotice,
   });

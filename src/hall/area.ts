@@ -2,6 +2,7 @@ import "./basic-server";
 import "./hall.css";
 import type { Area } from "../client/area";
 import { homeConfig } from "../client/home-config";
+import { refresh } from "../client/remote";
 import { changeFilter, filter } from "../tasks/hall-filter";
 import { setSystemAnnouncements, startAnnouncements } from "./announcements-screen";
 import { startHall } from "./hall-screen";
@@ -18,7 +19,7 @@ export const hall: Area = {
     startQuickButtons();
   },
   actions: quickActions,
-  readPublic: () => syncHomeConfig().catch(() => {}),
+  readPublic: () => refresh({ read: syncHomeConfig }),
   forget: () => filter.keyword && changeFilter({ keyword: "" }),
   host: {
     setHomeBanners: hostSetterOf("banners"),

@@ -1,6 +1,6 @@
 import type { HomeAnnouncement, HomeBanner, HomeFeatureEntry } from "../../contract/home";
 import { firstAnnouncements, firstHomeConfiguration } from "../../rules/home";
-import { askForHomeConfig, homeConfig } from "../client/home-config";
+import { homeConfig } from "../client/home-config";
 import { redraw } from "../shell/redraw";
 
 /** What the server says takes the place of what a host has set. */
@@ -10,18 +10,12 @@ export async function syncHomeConfig() {
   redraw();
 }
 
-/** What a host has set, even while this was on its way, holds until the next synchronisation. */
-export async function readHomeConfig() {
-  const config = await askForHomeConfig();
-  if (Object.keys(fromHost).length === 0) homeConfig.set(config);
-}
-
 /** What a host gives may lack anything, and names its jump `action`. */
 type Loose<Item> = Partial<Omit<Item, "jumpKey">> & { jumpKey?: string | undefined; action?: string };
 export type Banner = Loose<HomeBanner>;
 export type FeatureEntry = Loose<HomeFeatureEntry>;
 
-/** Holds until the server's configuration is read again. */
+/** Holds until the next synchronisation, whatever a page reads before it. */
 let fromHost: {
   banners?: Banner[];
   benefitEntries?: FeatureEntry[];
