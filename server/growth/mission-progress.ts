@@ -11,7 +11,7 @@ import type { BenefitMission } from "./configured-terms";
 import { isCountedIncome } from "./friend-facts";
 import { readNewcomerTime, type Who } from "./newcomer-time";
 
-export const missionsInForce = (db: Database | Tx) => configured<BenefitMission[]>(db, "benefit_missions");
+const missionsInForce = (db: Database | Tx) => configured<BenefitMission[]>(db, "benefit_missions");
 
 /** A newcomer mission is paid once a person, a daily one once a day. */
 export function claimKey({ id, type }: BenefitMission, personId: Id<"user"> | "%", day: string): string {

@@ -30,12 +30,12 @@ async function claimBenefit(tx: Tx, asked: Asked<typeof ClaimBenefit>) {
   // Read only once: at midnight, the check and the booking might otherwise be about different days.
   const now = clock.now();
   const progress = await readProgress(tx, asked, now);
-  const claimed = progress.missions.find(({ mission }) => mission.id === asked.params.id);
-  if (!claimed) throw notFound("福利任务不存在");
-  const { mission, day } = claimed;
-  const benefit = benefitOf(claimed, progress);
+  const wanted = progress.missions.find(({ mission }) => mission.id === asked.params.id);
+  if (!wanted) throw notFound("福利任务不存在");
+  const { mission, day } = wanted;
+  const benefit = benefitOf(wanted, progress);
   if (benefit.claimed) throw notClaimable("奖励已领取");
-  if (hasEnded(claimed, now)) throw notClaimable("新人福利已过期");
+  if (hasEnded(wanted, now)) throw notClaimable("新人福利已过期");
   if (benefit.needsRealName) throw notClaimable("完成实名认证后才能领取每日福利");
   if (!benefit.claimable) throw notClaimable("尚未满足领取条件");
 
