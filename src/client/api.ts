@@ -232,7 +232,7 @@ type SystemSettings = ReplyOf<"GET /system/config">["settings"];
 let systemSettings: SystemSettings | null = null;
 
 /** Reads the public configuration; the last one known stands when the server cannot be asked. */
-export async function syncSystemSettings(): Promise<SystemSettings | null> {
+async function syncSystemSettings(): Promise<SystemSettings | null> {
   try {
     const { response, payload } = await reach(`${apiBase}/system/config`, {
       headers: { Accept: "application/json" },

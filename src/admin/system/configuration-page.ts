@@ -1,8 +1,10 @@
 import { SHORTEST_REASON } from "../../../contract/choices";
-import { api, type ReplyOf, syncSystemSettings } from "../../client/api";
+import { systemConfig } from "../../client/account";
+import { api, type ReplyOf } from "../../client/api";
 import { ApiError, isRefusal } from "../../client/api-error";
 import type { Action } from "../../client/area";
 import { keyedWrite } from "../../client/keyed-writes";
+import { refresh } from "../../client/remote";
 import { html } from "../../common/markup";
 import { statusMessage } from "../../common/problem";
 import { notify } from "../../shell/toast";
@@ -158,5 +160,5 @@ async function save(form: HTMLElement) {
     if (!isRefusal(error) || error.code !== "SYSTEM_CONFIG_VERSION_CONFLICT") throw error;
     notify("配置已被其他管理员更新，已重新读取最新版本；请核对后重新确认");
   }
-  await Promise.all([syncSystemSettings(), configurationPage.read()]);
+  await Promise.all([refresh(systemConfig), configurationPage.read()]);
 }
