@@ -41,9 +41,9 @@ export async function purchase(dialog: Dialog, offer: string, wanted: Purchase, 
     );
   try {
     if (isOutside) {
-      const way = await payOutside(send, "product", { what, productId });
-      if (way === "opened") notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
-      if (way !== "paid") return;
+      const outcome = await payOutside(send, "product", { what, productId });
+      if (outcome === "opened") notify("已打开支付宝，请完成支付后返回；结果以服务端回调为准");
+      if (outcome !== "paid") return;
     } else if (!(await wasPaidUnheard("product", productId))) await send();
   } catch (error) {
     void readWhatIsOwned();

@@ -93,11 +93,11 @@ async function recharge(form: Form, amount: string) {
     );
   }
   try {
-    const way = await payOutside(order, "topup", { what: `充值${wishOf(form)}`, returningToPublisher });
-    if (way === "paid")
+    const outcome = await payOutside(order, "topup", { what: `充值${wishOf(form)}`, returningToPublisher });
+    if (outcome === "paid")
       // If nothing was ordered, an earlier recharge has turned out to be paid, perhaps of another amount.
       toppedUp(returningToPublisher, isOrdered ? undefined : "此前的充值已到账，这次没有再付款");
-    else if (way === "opened") showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
+    else if (outcome === "opened") showToast("已打开支付宝，请完成支付后返回；到账以服务端回调为准");
   } catch (error) {
     const message = statusMessage(error);
     if (form !== shownForm() || !finishPublisherRecharge("failed", message)) throw error;
