@@ -59,7 +59,7 @@ export function readSettings(env: Environment = process.env): Settings {
     digestKey: readKey(keys, "DIGEST_KEY"),
     firstAdministrator: readAdministrator(env),
     outside: production ? readOutsideAccounts(env) : noAccounts,
-    wechatPayouts: !production || readYes("WECHAT_PAYOUTS", env),
+    wechatPayouts: !production || readYes("WECHAT_PAYOUTS", env.WECHAT_PAYOUTS),
     company: env.COMPANY?.trim() ?? "",
     icpNumber: env.ICP_NUMBER?.trim() ?? "",
   };
@@ -74,7 +74,7 @@ function isProduction(word = "") {
   return word === "production";
 }
 
-function readYes(name: string, { [name]: word = "" }: Environment) {
+function readYes(name: string, word = "") {
   if (!["", "yes", "no"].includes(word))
     throw new CannotStart(`${name} must be "yes", "no" or nothing: ${word}`);
   return word === "yes";
