@@ -47,7 +47,7 @@ const enoughSent = (seconds: number) =>
     ? `验证码发送次数已达上限，请${Math.ceil(seconds / 3600)}小时后再试`
     : `请 ${seconds} 秒后再获取验证码`;
 
-/** Gives how many codes of an hour may have been sent when he gets his, and what he is told after that. */
+/** Gives how many codes an hour has for people like him, and what he is told when there are no more. */
 async function countForAsker(tx: Tx, { phone, known, device, networkAddress }: Code, settings: Settings) {
   const now = clock.now();
   const count = (what: string, count: number, until: Date) =>
@@ -80,8 +80,8 @@ async function countForAll(
 ) {
   const now = clock.now();
   const weight = isSent ? 1 : 0;
-  const count = (what: string, most: number, until: Date) =>
-    countAttempt(tx, `sms-${what}`, { count: most - 1 + weight, weight, until, refusal }, settings);
+  const count = (what: string, limit: number, until: Date) =>
+    countAttempt(tx, `sms-${what}`, { count: limit - 1 + weight, weight, until, refusal }, settings);
   // Strangers' resets have a share apart. Of a common one, somebody could use up all codes but one, ask for a reset, and
   // see by whether he can still register if that was sent: so he would learn who has an account.
   const strangers = purpose === "reset_password" ? "resets" : "strangers";

@@ -79,8 +79,8 @@ async function openCode(tx: Tx, { user, body, deviceId, networkAddress, settings
   const known = await howDeviceIsKnown(tx, phone, { deviceId, networkAddress, settings });
   // The reply must not tell who has an account, so a number without one is answered in the same way.
   const isSent = purpose !== "reset_password" || (await hasAccount(tx, phone));
-  const code = { phone, purpose, isSent, known, device: deviceId ?? networkAddress, networkAddress };
-  await countCode(tx, code, settings);
+  const device = deviceId ?? networkAddress;
+  await countCode(tx, { phone, purpose, isSent, known, device, networkAddress }, settings);
 
   const secret = String(randomInt(1_000_000)).padStart(6, "0");
   const smsChallengeId = await openChallenge(
