@@ -39,6 +39,7 @@ async function countTry(tx: Tx, asked: Request): Promise<ReplyTo<Request> | null
   const waiting = await checkMayVerify(tx, asked);
   if (waiting) return waiting;
   const { user, settings } = asked;
+  // Throws where there is no service, before a try is counted.
   identityProvider(settings);
   const limit = {
     count: TRIES_A_DAY,

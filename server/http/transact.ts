@@ -46,6 +46,7 @@ export function transactAround<A extends AnyAsked, Answer>(
   return async (request, response) => (await first(request, response)) ?? second(request, response);
 }
 
+/** Where `run` gives null, the write goes on in another transaction, and its key stays free for that. */
 function oneTransaction<A extends AnyAsked, Prepared>(
   prepare: (db: Database, asked: A) => Promise<Prepared>,
   run: (tx: Tx, asked: A, prepared: Prepared) => Promise<ReplyTo<A> | null>,
@@ -143,8 +144,10 @@ async function once<Reply>(
     if (error instanceof Refusal && error.keepsChanges) await freeKey();
     throw error;
   });
-  // What has only begun has no reply yet.
-  if (reply === null) return freeKey().then(() => null);
+  if (reply === null) {
+    await freeKey();
+    return null;
+  }
   // As it is sent, without the members that its schema leaves out: `GET /writes/:key` hands it on unchecked.
   const text = String(response.serialize(reply));
   countReplyBytes(user, Buffer.byteLength(text));
