@@ -23,15 +23,16 @@ export function presentKey(draftKey: string): string {
 export const isServersFailure = (error: unknown) =>
   error instanceof ApiError && error.code !== "HTTP_ERROR" && (error.status ?? 0) >= 500;
 
-/** Whether an attempt has surely made no draft, so that the form can be sent as it is by now */
+/**
+ * Whether an attempt has surely made no draft, so that the form can be sent as it is by now. Where its key is spent, the
+ * next one takes its place.
+ */
 export async function isDecided(error: unknown, key: string, isRepeated: boolean): Promise<boolean> {
   const isRefused = isRefusal(error);
   // After 409 or a failure the first request may still be at work: they count when they come again.
-  const isClear = isRefused && error.status !== 409;
-  if (!isClear && !(isRepeated && (isRefused || isServersFailure(error)))) {
-    // A proxy refuses as too large what has then not reached the server.
-    return error instanceof ApiError && error.status === 413;
-  }
+  const isOver = isRepeated ? isRefused || isServersFailure(error) : isRefused && error.status !== 409;
+  // A proxy refuses as too large what has then not reached the server.
+  if (!isOver) return error instanceof ApiError && error.status === 413;
   // A server that can be asked about a key keeps only what was carried out.
   if ((await wasCarriedOut(key).catch(() => undefined)) !== undefined) return isRefused;
   refused.add(key);
