@@ -194,9 +194,9 @@ export type SystemSettings = Static<typeof SystemSettings>;
 export const ReadSystemConfig = {
   route: "GET /system/config",
   reply: Type.Object({
-    /** Beside what the console switches: without it, withdrawals to WeChat can be paid. */
     settings: Type.Object({
       ...SystemSettings.properties,
+      /** Not switched in the console. Where it is not told, withdrawals to WeChat can be paid. */
       wechatPayoutsEnabled: Type.Optional(Type.Boolean()),
     }),
     /** who runs the platform and how he is reached; empty where nobody has said so */

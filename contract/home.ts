@@ -55,9 +55,9 @@ export const HomeConfiguration = Type.Object({
     enabled: Type.Boolean({ untold: true }),
     items: Type.Array(HomeAnnouncement),
   }),
-  /** Whether what invited friends do from now on earns anything. Without it, it does. */
+  /** Whether what invited friends do from now on earns anything. Where it is not told, it does. */
   inviteRewardsEnabled: Type.Optional(Type.Boolean()),
-  /** Whether there are daily missions. Without it, there are. */
+  /** Whether there are daily missions. Where it is not told, there are. */
   dailyMissionsEnabled: Type.Optional(Type.Boolean()),
 });
 export type HomeConfiguration = Static<typeof HomeConfiguration>;

@@ -9,7 +9,7 @@ import { isFit } from "./node-version.mjs";
 
 if (!isFit(process.versions.node)) {
   console.error(
-    `Node.js ${process.versions.node} is not fit: install 24. 20.19, 22.12 to 25, and 26.15.1 and newer run too.`,
+    `Node.js ${process.versions.node} is not fit: install 24 (20.19, 22.12 to 25, and 26.15.1 and newer run too).`,
   );
   process.exit(1);
 }

@@ -79,7 +79,7 @@ export function monthOf({ relation, askedAt }: Friend, month: string): Span {
   return { start: monthSpan(chinaMonth(askedAt)).start, end: span.end };
 }
 
-/** Payouts and the administrator show that both accounts bear the verified name: all three are one person. */
+/** A payout proves whose the WeChat account is, an administrator whose the Alipay account is: all three are one person. */
 export function missingProof({ isVerified, hasWechatName, hasAlipay }: Friend) {
   if (!isVerified) return "PLATFORM_IDENTITY_NOT_VERIFIED";
   if (!hasWechatName) return "WECHAT_REAL_NAME_NOT_VERIFIED";

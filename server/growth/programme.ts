@@ -11,7 +11,7 @@ type Source = Database | Tx;
 
 export const inviteProgramme = (db: Source) => configured<InviteProgramConfiguration>(db, "invite_program");
 
-/** Refuses what only leads to rewards while there are none. */
+/** For what only leads to rewards: it is refused while the programme is off. */
 export async function runningProgramme(db: Source): Promise<InviteProgramConfiguration> {
   const programme = await inviteProgramme(db);
   if (programme.enabled) return programme;

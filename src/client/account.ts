@@ -39,7 +39,7 @@ export const ownUserId = () => session()?.user.id ?? "";
 export const systemConfig = remote(() => api("GET /system/config"), null, {
   isPublic: true,
   follow(config) {
-    // A page from a phone's own files is the same for the sample and for a public site.
+    // A page from a phone's own files bears the preview's title, whichever server it asks.
     if (config?.company) document.title = "榕帆集";
   },
 });

@@ -9,7 +9,10 @@ export const invite = remote(async () => {
   return api("GET /invites/mine");
 }, null);
 
-/** Whether what friends do from now on earns anything. What they have earned before can be claimed all the same. */
+/**
+ * Whether what friends do from now on earns anything. What they have earned before can be claimed all the same. The first
+ * is known before anybody signs in; the second is all that some servers tell.
+ */
 export const paysForFriends = () =>
   homeConfig.value?.inviteRewardsEnabled !== false &&
   invite.value?.programConfiguration.configuration.enabled !== false;

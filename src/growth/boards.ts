@@ -74,7 +74,7 @@ export function standingNote({ rank, gap, needsRealName }: RewardBoard["mine"], 
   return html`${standing && html`<p>${standing}</p>`}${isUnverified && realNameNote("完成实名认证后才会进入榜单")}`;
 }
 
-/** A server that tells of no time to claim them may still have some. */
+/** Our server names a time to claim them only where there are any. Another may have some and name none. */
 export const hasPrizes = ({ claimWindow, items }: RewardBoard) =>
   claimWindow !== "" || items.some(({ prizeCents }) => prizeCents > 0);
 
