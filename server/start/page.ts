@@ -8,6 +8,7 @@ import { FRAMES } from "../outside/page";
 export async function pageFiles(app: FastifyInstance) {
   const root = resolve("dist");
   if (!existsSync(root)) return;
+  // A site that names its operator is no preview, and its title does not say so (`vite.config.ts`).
   const page = app.settings.company ? "public.html" : "index.html";
   app.addHook("onRequest", async (_request, reply) => {
     reply.headers({
