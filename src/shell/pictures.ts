@@ -12,7 +12,8 @@ export function startAvatars() {
     "error",
     ({ target }) => {
       const picture = target as Element;
-      if (picture.matches?.(".avatar img, .chat-avatar")) picture.classList.add("missing");
+      // The first of its classes: so the next `draw` puts a new picture there, where it would only take the class away.
+      if (picture.matches?.(".avatar img, .chat-avatar")) picture.className = `missing ${picture.className}`;
     },
     true,
   );
