@@ -1,0 +1,20 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { draw } from "../common/draw";
+import { html } from "../common/markup";
+import { startAvatars } from "./pictures";
+
+test.each(["", "chat-avatar"])(
+  "a drawing never leaves a broken avatar of the class '%s' as it is",
+  (name) => {
+    startAvatars();
+    const say = (words: string) => {
+      draw(document.body, html`<i class="avatar"><img class="${name}" src="/gone.png"></i>${words}`);
+      return document.querySelector("img");
+    };
+    const broken = say("你好");
+    broken?.dispatchEvent(new Event("error"));
+    expect(broken?.matches(".missing")).toBe(true);
+    expect(say("在吗")).not.toBe(broken);
+  },
+);
