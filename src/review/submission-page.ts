@@ -128,6 +128,9 @@ ${submittedAt || status === "pending" ? html`${gallery(proofsOf(submission))}${w
 <button type="button" class="btn ${isMemberBarred ? "danger on" : "quiet"}" data-submission-risk="blacklist" aria-pressed="${String(isMemberBarred)}">${icon("ban", "small")}${isMemberBarred ? "已拉黑会员" : "拉黑会员"}</button>`;
 }
 
+/** More than two lines on a phone: an answer that is read, not looked for */
+const LONG_ANSWER = 40;
+
 function writtenText(submission: Submission): Markup {
   const text = submissionText(submission);
   const answers = submission.payload?.stepValues ?? [];
@@ -137,7 +140,7 @@ function writtenText(submission: Submission): Markup {
   if (answers.length > 0) {
     const told = answers.map(
       ({ type, label, value }) =>
-        html`<div class="review-answer"><h3>${label || (type === "phone" ? "收集手机号" : "收集信息")}</h3><b class="lines">${value}</b></div>`,
+        html`<div class="review-answer"><h3>${label || (type === "phone" ? "收集手机号" : "收集信息")}</h3><b class="lines ${value.length > LONG_ANSWER && "long"}">${value}</b></div>`,
     );
     const note = submission.payload?.note.trim();
     // Our app sends the answers as the note too, and some servers keep it.
