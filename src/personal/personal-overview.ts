@@ -4,7 +4,7 @@ import { invite } from "../client/invitation";
 import { bindings } from "../client/payout-bindings";
 import { session } from "../client/session";
 import { icon } from "../common/dom";
-import { html, type Markup } from "../common/markup";
+import { html, type Markup, type MarkupValue } from "../common/markup";
 import { dateTimeText } from "../common/time-text";
 import { type Dialog, dialogButtons } from "../shell/dialog";
 import { dotted } from "../shell/dotted";
@@ -77,14 +77,17 @@ function group(title: string, purpose: string, tag: string, rows: Markup[]): Mar
   </section>`;
 }
 
-function entry(action: string, name: string, note: string | null, value: Markup): Markup {
+function entry(action: string, name: string, note: MarkupValue, value: Markup): Markup {
   return html`<button type="button" class="row" data-personal-action="${action}"><span>${name}${note && html`<small>${note}</small>`}</span>${value}${icon("next", "small")}</button>`;
 }
 
 function payoutEntry(type: "wechat" | "alipay", name: string): Markup {
   if (!bindings.isRead) return entry(type, name, null, html`<b>--</b>`);
   const account = payoutAccount(type);
-  const note = type === "wechat" && !paysToWechat() ? NO_WECHAT_PAYOUTS : account.name;
+  const isBound = account.status === "verified";
+  // Whoever has just bound a WeChat is asked to look whether it is his.
+  const note =
+    type === "wechat" && !paysToWechat() ? dotted(isBound && account.name, NO_WECHAT_PAYOUTS) : account.name;
   return entry(
     type,
     name,
