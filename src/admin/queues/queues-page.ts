@@ -1,4 +1,5 @@
 import type { AdminUser } from "../../../contract/admin/users";
+import { systemConfig } from "../../client/account";
 import { api } from "../../client/api";
 import { refresh, remote } from "../../client/remote";
 import { byId } from "../../common/dom";
@@ -27,7 +28,8 @@ export function openQueues(mode: Mode) {
     loading: "正在读取真实管理队列…",
     failure: "读取失败",
     first: {},
-    ask: () => Promise.all([readQueues(), searched && found.read()]),
+    // The configuration says whether a withdrawal to WeChat can be paid, and may be older than this page.
+    ask: () => Promise.all([readQueues(), searched && found.read(), refresh(systemConfig)]),
     draw: drawQueues,
   }).open();
 }
