@@ -1,6 +1,7 @@
 import type { Benefit } from "../../contract/benefits";
 import { type HomeConfiguration, ReadHomeConfig } from "../../contract/home";
 import type { InviteProgramConfiguration } from "../../contract/invites";
+import type { RewardConfiguration } from "../../contract/rewards";
 import { chinaMinute } from "../../rules/china-time";
 import type { Database } from "../database/connection";
 import { anyone } from "../http/access";
@@ -15,11 +16,12 @@ export const homeConfigurationRoutes: Routes = async (app) => {
 };
 
 async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHomeConfig, Visitor>) {
-  const [home, announcements, { announcementBanner }, rewards] = await Promise.all([
+  const [home, announcements, { announcementBanner }, rewards, boards] = await Promise.all([
     configured<Pick<HomeConfiguration, "banners" | "benefitEntries">>(db, "home_configuration"),
     publishedTexts(db, "announcement", "member"),
     systemSettings(db),
     readRewards(db),
+    configured<RewardConfiguration[]>(db, "reward_boards"),
   ]);
   const published = announcements.map(({ publishedAt, title, summary, content }) => ({
     date: chinaMinute(publishedAt),
@@ -28,7 +30,8 @@ async function readHomeConfiguration(db: Database, _asked: Asked<typeof ReadHome
     content,
   }));
   const items = [...bannerItem(announcementBanner), ...published];
-  const config = { ...withoutEnded(home, rewards), announcementEntry: { enabled: true, items }, ...rewards };
+  const offered = withoutEnded(home, rewards, boards);
+  const config = { ...offered, announcementEntry: { enabled: true, items }, ...rewards };
   return { config };
 }
 
@@ -49,10 +52,13 @@ async function readRewards(db: Database): Promise<Rewards> {
 function withoutEnded(
   { banners, benefitEntries }: Pick<HomeConfiguration, "banners" | "benefitEntries">,
   { inviteRewardsEnabled, dailyMissionsEnabled }: Rewards,
+  boards: RewardConfiguration[],
 ) {
+  const incomeBoards = boards.filter(({ activityType }) => activityType !== "promotion");
   const ended = [
     ...(inviteRewardsEnabled ? [] : ["invite", "promotion-ranking"]),
     ...(dailyMissionsEnabled ? [] : ["daily"]),
+    ...(incomeBoards.some(({ tiers }) => tiers.length > 0) ? [] : ["reward"]),
   ];
   const isOffered = ({ jumpKey }: { jumpKey: string }) => !ended.includes(jumpKey);
   return { banners: banners.filter(isOffered), benefitEntries: benefitEntries.filter(isOffered) };

@@ -58,4 +58,9 @@ test("the home screen draws nobody to rewards that the operator has ended", asyn
     true,
   ]);
   expect(await end("benefit_missions", missions)).toEqual(["newbie,reward,newbie,reward", false, false]);
+  expect(await end("reward_boards", [{ activityType: "task", tiers: [] }])).toEqual([
+    "newbie,newbie",
+    false,
+    false,
+  ]);
 });
