@@ -71,7 +71,7 @@ function drawPosters() {
   const banners = homeBanners();
   const carousel = byId("homeCarousel");
   const markup = html`${banners.map(poster)}
-<p class="dots">${banners.map((_banner, index) => html`<button type="button" data-poster="${index}" aria-label="切换到第${index + 1}张海报"></button>`)}</p>`;
+${banners.length > 1 && html`<p class="dots">${banners.map((_banner, index) => html`<button type="button" data-poster="${index}" aria-label="切换到第${index + 1}张海报"></button>`)}</p>`}`;
   // Only other posters begin again with the first: a synchronisation that brings the same ones goes unseen.
   if (markup.text === drawnBanners && carousel.firstElementChild) return;
   drawnBanners = markup.text;
