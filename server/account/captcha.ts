@@ -72,7 +72,7 @@ export async function smsSentFor(tx: Tx, { captchaId, captchaCode }: Answer, set
 }
 
 /** What a line across a letter makes of it. No picture has one of these. */
-const misread: Record<string, string> = { G: "6", S: "6", R: "P", N: "M" };
+const misread: Record<string, string> = { G: "6", S: "6", 8: "6", R: "P", N: "M" };
 
 const isRight = (typed: string, captcha: Challenge, settings: Settings) =>
   isAnswer(
