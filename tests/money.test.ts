@@ -105,9 +105,14 @@ test("where WeChat cannot be paid, whoever has bound only that is led to Alipay"
   });
   await page.reload();
   await openMine(page);
+  await press(page, "个人信息");
+  await expect(page.getByRole("button", { name: /^微信账户/ })).toContainText(
+    /\*{4}\d{4} · 暂不支持提现到微信/,
+  );
+  await goBack(page);
   await press(page, /^收益余额/);
   await press(page, "提现");
-  await expect(page.getByText("暂不支持提现到微信，请提现到支付宝")).toBeVisible();
+  await expect(page.getByText("暂不支持提现到微信，请提现到支付宝", { exact: true })).toBeVisible();
   await field(page, "提现金额").fill("12");
   await press(page, "确认提现");
   await field(page, "新的支付宝账号").fill(newPhone());
