@@ -61,7 +61,7 @@ const nameCheck = () =>
     : {
         done: "已确认",
         waiting: "提现到账后确认",
-        howChecked: `将在你的提现到账后确认。${NO_WECHAT_PAYOUTS}。`,
+        howChecked: `以你的提现到账为准。${NO_WECHAT_PAYOUTS}。`,
       };
 
 export const wechatView = () => whenRead(bindings, wechatAccount);

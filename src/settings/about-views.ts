@@ -1,6 +1,6 @@
 import { html } from "../common/markup";
 import { openService } from "../shell/service-page";
-import { operator, operatorNote, readOperator } from "../sign-in/operator";
+import { isPublicSite, operatorNote, readOperator } from "../sign-in/operator";
 import { hero } from "./parts";
 
 export const VERSION = "2026.08.28";
@@ -22,9 +22,8 @@ function about() {
 ${operatorNote()}`;
 }
 
-/** A site with an operator is no longer being developed. */
 function version() {
-  const isPublic = operator().company !== "";
+  const isPublic = isPublicSite();
   const row = (label: string, note: string, value: string) =>
     html`<div class="row"><span><b>${label}</b><small>${note}</small></span><b>${value}</b></div>`;
   return html`<section class="card settings-product">

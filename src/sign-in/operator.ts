@@ -5,6 +5,9 @@ import { html } from "../common/markup";
 /** Who runs the platform, and its number in the register of websites. Where the server tells neither, nothing is shown. */
 export const operator = () => systemConfig.value ?? { company: "", icpNumber: "" };
 
+/** A site with an operator is no preview, and is no longer being developed. */
+export const isPublicSite = () => operator().company !== "";
+
 /** Never fails: what else a page says does not wait for it. */
 export const readOperator = () => systemConfig.readOnce().catch(() => {});
 

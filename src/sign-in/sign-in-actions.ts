@@ -11,6 +11,7 @@ import { statusMessage } from "../common/problem";
 import { markField } from "../shell/field-fault";
 import { notify } from "../shell/toast";
 import { forgetInvitation, keepInviteCode } from "./invitation";
+import { isPublicSite } from "./operator";
 import {
   gateField,
   gateForm,
@@ -55,7 +56,12 @@ async function submit() {
     return;
   }
   // Not awaited: on a slow line the form would still be busy for whoever signs in next.
-  void syncAll().then(() => notify(registers ? "注册成功，已连接真实后端" : "登录成功，真实数据已同步"));
+  void syncAll().then(() => notify(welcome(registers)));
+}
+
+function welcome(registers: boolean): string {
+  if (isPublicSite()) return registers ? "注册成功" : "登录成功";
+  return registers ? "注册成功，已连接真实后端" : "登录成功，真实数据已同步";
 }
 
 function register(account: { phone: string; password: string; keepsProof: boolean }): Promise<AuthSession> {
