@@ -15,6 +15,9 @@ test.each(["", "chat-avatar"])(
     const broken = say("你好");
     broken?.dispatchEvent(new Event("error"));
     expect(broken?.matches(".missing")).toBe(true);
+    broken?.dispatchEvent(new Event("load"));
+    expect(broken?.matches(".missing")).toBe(false);
+    broken?.dispatchEvent(new Event("error"));
     expect(say("在吗")).not.toBe(broken);
   },
 );

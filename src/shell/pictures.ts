@@ -13,15 +13,16 @@ export function startAvatars() {
     ({ target }) => {
       const picture = target as Element;
       // The first of its classes: so the next `draw` puts a new picture there, where it would only take the class away.
-      if (picture.matches?.(".avatar img, .chat-avatar")) picture.className = `missing ${picture.className}`;
+      if (picture.matches?.(".avatar img:not(.missing), .chat-avatar:not(.missing)"))
+        picture.className = `missing ${picture.className}`;
     },
     true,
   );
+  // Also when the same element has been given somebody else's.
+  document.addEventListener("load", ({ target }) => (target as Element).classList.remove("missing"), true);
   window.addEventListener("online", () => {
-    for (const picture of document.querySelectorAll("img.missing")) {
-      picture.classList.remove("missing");
+    for (const picture of document.querySelectorAll("img.missing"))
       picture.setAttribute("src", picture.getAttribute("src") ?? "");
-    }
   });
 }
 
