@@ -19,6 +19,7 @@ import { avatarAddress } from "../http/picture-address";
 import { checkRecentSignIn, QUARTER_HOUR } from "../http/recent-sign-in";
 import { read, transact } from "../http/transact";
 import { notifyAdministrators, notifyUser } from "../records/notices";
+import type { SmsNews } from "../records/sms-news";
 import { lockUser } from "../records/users";
 
 export const payoutBindingRoutes: Routes = async (app) => {
@@ -111,14 +112,14 @@ export function warnOfNewPayee(
   tx: Tx,
   userId: Id<"user">,
   news: string,
-  what: "收款账户" | "第三方账户" = "收款账户",
+  { what = "收款账户", alsoBySms = "账号有了新的收款账户" }: { what?: string; alsoBySms?: SmsNews } = {},
 ) {
   return notifyUser(tx, userId, {
     type: "security",
     severity: "warning",
     title: `${what}变更提醒`,
     body: `${news}。如非本人操作，请立即修改密码，在“个人信息”中换成自己的${what}，并联系客服。`,
-    alsoBySms: `账号有了新的${what}`,
+    alsoBySms,
   });
 }
 

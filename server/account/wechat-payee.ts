@@ -40,7 +40,10 @@ async function bindNew(tx: Tx, userId: Id<"user">, { openId, nickname }: WechatA
   await releaseReplacedAvatars(tx, userId);
   await (settings.wechatPayouts
     ? warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信收款账户")
-    : warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信", "第三方账户"));
+    : warnOfNewPayee(tx, userId, "你的账号刚刚绑定了微信", {
+        what: "微信账户",
+        alsoBySms: "账号有了新的第三方账户",
+      }));
   return binding;
 }
 
