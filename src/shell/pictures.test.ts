@@ -5,7 +5,7 @@ import { html } from "../common/markup";
 import { startAvatars } from "./pictures";
 
 test.each(["", "chat-avatar"])(
-  "a drawing never leaves a broken avatar of the class '%s' as it is",
+  "a broken avatar of the class '%s' is hidden until another picture is there, and never drawn as it is",
   (name) => {
     startAvatars();
     const say = (words: string) => {
