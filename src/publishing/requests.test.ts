@@ -18,8 +18,8 @@ const draft = {
   applicationCounts: {},
 } as unknown as OwnTask;
 
-async function press(form: PublishForm) {
-  const [{ status }] = await Promise.allSettled([submitForReview(form), vi.advanceTimersByTimeAsync(9000)]);
+async function press(form: PublishForm, submit = submitForReview) {
+  const [{ status }] = await Promise.allSettled([submit(form), vi.advanceTimersByTimeAsync(9000)]);
   return status;
 }
 
@@ -99,7 +99,10 @@ describe.each([
     const first = await press(form);
     sleepingTabs.push(structuredClone(form));
     expect([first, await press(form), await press(form)]).toContain("fulfilled");
-    for (const other of sleepingTabs) await press(other);
+    for (const other of sleepingTabs) {
+      vi.resetModules();
+      await press(other, (await import("./requests")).submitForReview);
+    }
     expect([...tasks.values()].map(({ status }) => status)).toEqual(["platform_review"]);
   });
 });
