@@ -58,9 +58,9 @@ test("the home screen draws nobody to rewards that the operator has ended", asyn
     true,
   ]);
   expect(await end("benefit_missions", missions)).toEqual(["newbie,reward,newbie,reward", false, false]);
-  expect(await end("reward_boards", [{ activityType: "task", tiers: [] }])).toEqual([
-    "newbie,newbie",
-    false,
-    false,
-  ]);
+  const boards = [
+    { activityType: "task", tiers: [] },
+    { activityType: "promotion", tiers: [{ rewardCents: 100_00 }] }, // has a page of its own
+  ];
+  expect(await end("reward_boards", boards)).toEqual(["newbie,newbie", false, false]);
 });
