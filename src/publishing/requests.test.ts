@@ -62,11 +62,11 @@ describe.each([
   { kept: "only what was carried out", isKept: (status: number) => status === 200 },
 ])("a server that keeps $kept and cannot be asked about a key", ({ isKept }) => {
   test.each([
-    { address: "/tasks", status: 400 },
-    { address: "/tasks", status: 409 },
-    { address: "/tasks", status: 500 },
-    { address: "/submit-review", status: 500 },
-  ])("that answers $address with $status first is paid in the end, and once", async (fault) => {
+    { address: "/tasks", status: 400, presses: 2 },
+    { address: "/tasks", status: 409, presses: 2 },
+    { address: "/tasks", status: 500, presses: 2 },
+    { address: "/submit-review", status: 500, presses: 3 },
+  ])("that answers $address with $status first is paid within $presses presses, and once", async (fault) => {
     const tasks = new Map<string, OwnTask>();
     const outcomes = new Map<string, [reply: object, status: number]>();
     let isFaulty = true;
@@ -96,9 +96,10 @@ describe.each([
     vi.useFakeTimers();
     const form = { ...filledIn, draftKey: newDraftKey("create") };
     const sleepingTabs = [structuredClone(form)];
-    const first = await press(form);
+    let outcome = await press(form);
     sleepingTabs.push(structuredClone(form));
-    expect([first, await press(form), await press(form)]).toContain("fulfilled");
+    for (let time = 2; time <= fault.presses; time++) outcome = await press(form);
+    expect(outcome).toBe("fulfilled");
     for (const other of sleepingTabs) {
       vi.resetModules();
       await press(other, (await import("./requests")).submitForReview);
