@@ -28,7 +28,7 @@ import {
   tellOfReward,
 } from "./rewards";
 
-/** One for each person who registers by an invitation and binds a WeChat account that can be paid. */
+/** One for each person who registers by an invitation, is verified and binds a WeChat account. */
 export const redPacketRoutes: Routes = async (app) => {
   answer(app, RevealRedPacket, transact(reveal));
 };
