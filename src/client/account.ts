@@ -1,6 +1,6 @@
 import type { BenefitSnapshot } from "../../contract/commerce";
 import { serverNow } from "../common/server-time";
-import { api } from "./api";
+import { api, readSystemConfig } from "./api";
 import type { Area } from "./area";
 import { followOtherTabs, settleDoubts } from "./keyed-writes";
 import { askAboutOutsideSteps, forgetOutsideSteps, startOutsideSteps } from "./outside-steps";
@@ -36,7 +36,7 @@ export const account: Area = {
 
 export const ownUserId = () => session()?.user.id ?? "";
 
-export const systemConfig = remote(() => api("GET /system/config"), null, {
+export const systemConfig = remote(readSystemConfig, null, {
   isPublic: true,
   follow(config) {
     // A page from a phone's own files bears the preview's title, whichever server it asks.

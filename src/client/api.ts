@@ -228,28 +228,28 @@ function readDeviceId(): string {
   return made;
 }
 
-type SystemSettings = ReplyOf<"GET /system/config">["settings"];
-let systemSettings: SystemSettings | null = null;
+type SystemConfig = ReplyOf<"GET /system/config">;
+let lastConfig: SystemConfig | null = null;
 
-/** Reads the public configuration; the last one known stands when the server cannot be asked. */
-async function syncSystemSettings(): Promise<SystemSettings | null> {
-  try {
-    const { response, payload } = await reach(`${apiBase}/system/config`, {
-      headers: { Accept: "application/json" },
-    });
-    if (response.ok) systemSettings = (payload as ReplyOf<"GET /system/config">).settings;
-  } catch {
-    // The settings that were read last stand.
-  }
-  return systemSettings;
+/** The public configuration. Asked for without a token, it is told to whoever has lost his session, too. */
+export async function readSystemConfig(): Promise<SystemConfig | null> {
+  if (__DEMONSTRATION__) return null;
+  const route = "GET /system/config";
+  const { response, payload } = await reach(`${apiBase}/system/config`, {
+    headers: { Accept: "application/json" },
+  });
+  if (!response.ok || !isReplyTo(route, payload))
+    throw new ApiError(unreachableText(apiBase), "NETWORK_ERROR");
+  lastConfig = wholeReply(route, payload) as SystemConfig;
+  return lastConfig;
 }
 
 /** What the platform has switched off is refused here, before anything is sent. */
 async function checkSwitch(path: string, body: unknown) {
   const name = switchOf(path, body);
   if (!name) return;
-  const settings = await syncSystemSettings();
-  if (settings?.[name] !== false) return;
+  const config = await readSystemConfig().catch(() => lastConfig);
+  if (config?.settings[name] !== false) return;
   const { code, message } = switches[name];
   throw new ApiError(message, code, 503, { error: { code, message } });
 }

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { AuthSession } from "../../contract/account";
 import { showToast } from "../shell/toast";
+import { systemConfig } from "./account";
 import { api, send } from "./api";
 import { draftPictures, formDrafts } from "./form-drafts";
 import { keyedWrite, settleDoubts } from "./keyed-writes";
@@ -70,6 +71,16 @@ test("a write that the platform has switched off is refused before it is sent", 
   expect(fetch.mock.calls.map(([address]) => address)).toEqual([expect.stringMatching(/\/system\/config$/)]);
   await send("/tasks");
   expect(fetch).toHaveBeenCalledTimes(2);
+});
+
+test("what the app has read last decides about a write while the switches cannot be read", async () => {
+  saveSession(signedInWith("mine"));
+  fetch.mockImplementation(async () => reply({ settings: { supportEnabled: false } }));
+  await systemConfig.read();
+  expect(fetch.mock.calls[0]?.[1]?.headers).toEqual({ Accept: "application/json" });
+  fetch.mockRejectedValue(new TypeError("offline"));
+  const ticket = send("/support/tickets", { method: "POST", body: {} });
+  await expect(ticket).rejects.toMatchObject({ code: "SUPPORT_DISABLED" });
 });
 
 test("who resets his password at the gate of one tab signs nobody else out", () => {
