@@ -122,7 +122,13 @@ const STORE = "drafts";
 let database: Promise<IDBDatabase> | undefined;
 
 async function inStore<Result>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest<Result>) {
-  const run = async (opened: IDBDatabase) => outcome(ask(opened.transaction(STORE, mode).objectStore(STORE)));
+  const run = async (opened: IDBDatabase) => {
+    const transaction = opened.transaction(STORE, mode);
+    const answer = outcome(ask(transaction.objectStore(STORE)));
+    // Otherwise it waits for another word of this page, which a reload or a phone may end before.
+    transaction.commit?.();
+    return answer;
+  };
   try {
     database ??= openDatabase();
     // A phone may close the database of a page in the background: then it is opened again.
